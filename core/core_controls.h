@@ -1,0 +1,14 @@
+// What only the stand-in offers: its threading services, and switches by which tests provoke failures and
+// unusual schedules.
+#pragma once
+#include "qor_core.h"
+
+extern "C" {
+const Services* core_services(void);
+
+void core_fail_allocation(i64 k);          // the k-th allocation from now on fails, counted from 1; 0: none
+i64 core_live_blocks(void);                // blocks allocated and not yet freed
+void core_hide_routine(const char* name);  // qor_serv_load_thread_fun doesn't find it; null: finds all again
+void core_set_threads(i64 threads);        // 0: as many as the machine has
+void core_shuffle_items(int on);           // hand the items of parallel loops out in a shuffled order
+}

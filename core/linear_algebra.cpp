@@ -1,0 +1,39 @@
+// BLAS and LAPACK, handed on to OpenBLAS.
+#include <cstddef>
+
+#include "named_routines.h"
+#include "qor_blas.h"
+
+extern "C" void openblas_set_num_threads(int threads);
+
+namespace {
+
+// The callers thread their work themselves, and results shall not depend on the number of threads.
+[[gnu::constructor]] void use_one_thread() { openblas_set_num_threads(1); }
+
+// OpenBLAS takes the same arguments, then the length of every string: its Fortran parts need them.
+template <class Ours, class... Lengths> struct WithLengths;
+template <class... Arguments, class... Lengths> struct WithLengths<void(Arguments...), Lengths...> {
+  using Type = void(Arguments..., Lengths...);
+};
+template <class Ours, class... Lengths> using OpenBlas = typename WithLengths<Ours, Lengths...>::Type;
+using Length = std::size_t;
+
+}  // namespace
+
+#define JOIN_EXPANDED(a, b, c) a##b##c
+#define JOIN(a, b, c) JOIN_EXPANDED(a, b, c)
+#define BLAS(name) JOIN(qor_blas_, PRECISION, name)
+#define XBLAS(name) JOIN(qor_blas_x, PRECISION, name)
+#define LAPACK(name) JOIN(qor_lapack_, PRECISION, name)
+#define OPENBLAS(name) JOIN(, PRECISION, name##_)
+
+#define PRECISION s
+#define T float
+#include "linear_algebra.inc"
+#undef PRECISION
+#undef T
+
+#define PRECISION d
+#define T double
+#include "linear_algebra.inc"

@@ -1,0 +1,126 @@
+// Memory, environment, locking, messages and facts about the machine.
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <limits>
+
+#include "core_controls.h"
+
+namespace {
+
+std::atomic<i64> live_blocks{0};
+std::atomic<i64> allocations_until_failure{0};
+
+bool allocation_fails() { return allocations_until_failure > 0 && --allocations_until_failure == 0; }
+
+struct Message {
+  int number;
+  const char* text;  // takes what follows the message's number, as printf does
+};
+constexpr Message catalogue[] = {
+    {748, "%s: wrong argument at element %d\n"},
+    {749, "%s: wrong array size or pointer\n"},
+    {750, "%s: argument outside the domain\n"},
+    {751, "%s: singularity\n"},
+    {752, "%s: overflow\n"},
+    {753, "%s: underflow\n"},
+    {754, "%s: computational error\n"},
+    {755, "  a1[%d] = %.17g\n"},
+    {756, "  r1[%d] = %.17g\n"},
+    {757, "  a1[%d] = %.17g\n"},
+    {758, "  r1[%d] = %.17g\n"},
+    {759, "  r2[%d] = %.17g\n"},
+    {760, "  a1[%d] = %.17g\n"},
+    {761, "  a2[%d] = %.17g\n"},
+    {762, "  r1[%d] = %.17g\n"},
+    {763, "  a1[%d] = %.17g\n"},
+    {764, "  a2[%d] = %.17g\n"},
+    {765, "  r1[%d] = %.17g\n"},
+    {766, "  r2[%d] = %.17g\n"},
+};
+
+}  // namespace
+
+extern "C" {
+
+void* qor_serv_allocate(std::size_t bytes, std::size_t alignment) {
+  void* block = nullptr;
+  if (allocation_fails() ||
+      posix_memalign(&block, std::max(alignment, sizeof(void*)), std::max<std::size_t>(bytes, 1))) {
+    return nullptr;
+  }
+  ++live_blocks;
+  return block;
+}
+
+void qor_serv_deallocate(void* block) {
+  if (block) {
+    --live_blocks;
+    std::free(block);
+  }
+}
+
+void core_fail_allocation(i64 k) { allocations_until_failure = k; }
+i64 core_live_blocks() { return live_blocks; }
+
+int qor_serv_memcpy_s(void* destination, std::size_t destination_size, const void* source, std::size_t count) {
+  if (count > destination_size) {
+    return ERANGE;
+  }
+  std::memcpy(destination, source, count);
+  return 0;
+}
+
+i32 qor_serv_getenv(const char* name, char* buffer, i32 size) {
+  const char* value = std::getenv(name);
+  const std::size_t length = value ? std::strlen(value) : 0;
+  if (length == 0 || size <= 0 || length >= std::size_t(size)) {
+    return 0;
+  }
+  std::memcpy(buffer, value, length + 1);
+  return i32(length);
+}
+
+void qor_serv_lock(i32* word) {
+  std::atomic_ref<i32> taken(*word);
+  while (taken.exchange(1, std::memory_order_acquire)) {
+    taken.wait(1, std::memory_order_relaxed);
+  }
+}
+
+void qor_serv_unlock(i32* word) {
+  std::atomic_ref<i32> taken(*word);
+  taken.store(0, std::memory_order_release);
+  taken.notify_one();
+}
+
+int qor_serv_print(int, int message, int nargs, ...) {
+  for (const Message& known : catalogue) {
+    if (known.number == message) {
+      va_list values;
+      va_start(values, nargs);
+      const int written = std::vfprintf(stderr, known.text, values);
+      va_end(values);
+      return written;
+    }
+  }
+  return std::fprintf(stderr, "message %d\n", message);
+}
+
+int qor_serv_cpuisqnv() { return __builtin_cpu_supports("vaes") != 0; }
+
+int qor_dft_yibGetMaxCacheSizeB(i32* bytes) {
+  const long size = std::max(sysconf(_SC_LEVEL2_CACHE_SIZE), sysconf(_SC_LEVEL3_CACHE_SIZE));
+  if (size <= 0 || size > std::numeric_limits<i32>::max()) {
+    return 1;
+  }
+  *bytes = i32(size);
+  return 0;
+}
+}

@@ -1,0 +1,149 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdint>
+#include <cstdlib>
+#include <numeric>
+#include <thread>
+#include <vector>
+
+#include "core_controls.h"
+#include "named_routines.h"
+
+TEST(Memory, AlignsCountsAndFailsOnRequest) {
+  const i64 before = core_live_blocks();
+  void* empty = qor_serv_allocate(0, 128);
+  core_fail_allocation(2);
+  void* block = qor_serv_allocate(1000, 128);
+  EXPECT_EQ(qor_serv_allocate(8, 128), nullptr);
+  void* after = qor_serv_allocate(8, 128);
+  EXPECT_EQ(core_live_blocks(), before + 3);
+  for (void* b : {empty, block, after}) {
+    ASSERT_NE(b, nullptr);
+    EXPECT_EQ(reinterpret_cast<std::uintptr_t>(b) % 128, 0u);
+    qor_serv_deallocate(b);
+  }
+  EXPECT_EQ(core_live_blocks(), before);
+}
+
+TEST(Environment, GivesOnlyWholeValues) {
+  char buffer[5] = "....";
+  setenv("CORE_TEST", "abcd", 1);
+  EXPECT_EQ(qor_serv_getenv("CORE_TEST", buffer, 5), 4);
+  EXPECT_STREQ(buffer, "abcd");
+  EXPECT_LE(qor_serv_getenv("CORE_TEST", buffer, 4), 0);
+  setenv("CORE_TEST", "", 1);
+  EXPECT_LE(qor_serv_getenv("CORE_TEST", buffer, 5), 0);
+  unsetenv("CORE_TEST");
+  EXPECT_LE(qor_serv_getenv("CORE_TEST", buffer, 5), 0);
+}
+
+TEST(Lock, LetsOneThreadInAtATime) {
+  i32 word = 0;
+  i64 sum = 0;
+  const auto add = [&] {
+    for (int i = 0; i < 20000; ++i) {
+      qor_serv_lock(&word);
+      ++sum;
+      qor_serv_unlock(&word);
+    }
+  };
+  std::thread other(add);
+  add();
+  other.join();
+  EXPECT_EQ(sum, 40000);
+}
+
+TEST(RoutinesByName, AreFoundUnlessHidden) {
+  EXPECT_EQ(qor_serv_load_thread_fun("qor_lapack_ps_ddtsvb"), reinterpret_cast<void*>(qor_lapack_ps_ddtsvb));
+  EXPECT_EQ(qor_serv_load_thread_fun("qor_blas_dgemm"), nullptr);
+  core_hide_routine("qor_blas_dtrmm");
+  core_hide_routine("qor_blas_strmm");
+  EXPECT_EQ(qor_serv_load_thread_fun("qor_blas_dtrmm"), nullptr);
+  EXPECT_NE(qor_serv_load_thread_fun("qor_blas_dptrmm"), nullptr);
+  core_hide_routine(nullptr);
+  EXPECT_NE(qor_serv_load_thread_fun("qor_blas_dtrmm"), nullptr);
+}
+
+// What a loop's workers saw. Each item and each thread counts in its own plain cell, so that two threads with one
+// index lose counts, and the thread checker sees them.
+struct Seen {
+  explicit Seen(i64 items = 0) : runs(items), by_thread(64) {}
+  std::vector<int> runs;
+  std::vector<i64> by_thread;
+  std::vector<i64> in_order;
+  std::atomic<i64> wrong_third{0};
+  i64 threads = 0;
+
+  static void count(i64 item, i64 thread, i64 third, void* context) {
+    Seen& seen = *static_cast<Seen*>(context);
+    ++seen.runs[item];
+    ++seen.by_thread[thread];
+    seen.wrong_third += third != seen.threads;
+  }
+};
+
+TEST(Threads, RunEveryItemOnce) {
+  const Services& core = *core_services();
+  for (const bool shuffled : {false, true}) {
+    core_shuffle_items(shuffled);
+    for (const i64 items : {0, 1, 2, 3, 8, 9, 1000, 4096}) {
+      for (const i64 threads : {0, 1, 2, 7, 16}) {
+        Seen seen(items);
+        seen.threads = threads;
+        core.parallel_for(items, threads, &seen, Seen::count);
+        EXPECT_EQ(seen.runs, std::vector<int>(items, 1)) << items << " items, " << threads << " threads";
+        EXPECT_EQ(std::accumulate(seen.by_thread.begin(), seen.by_thread.end(), i64(0)), items);
+        EXPECT_EQ(seen.wrong_third, 0);
+      }
+    }
+  }
+  core_shuffle_items(0);
+}
+
+TEST(Threads, OrderedSectionsRunInItemOrderEvenWhenSomeItemsHaveNone) {
+  const Services& core = *core_services();
+  Seen seen(500);
+  core.parallel_for_ordered(500, 8, &seen, [](i64 item, i64 thread, i64 third, void* context) {
+    if (item % 3 == 0) return;
+    core_services()->ordered(item, thread, third, context, [](i64 item, i64, i64, void* context) {
+      static_cast<Seen*>(context)->in_order.push_back(item);
+    });
+  });
+  std::vector<i64> expected;
+  for (i64 item = 0; item < 500; ++item) {
+    if (item % 3) expected.push_back(item);
+  }
+  EXPECT_EQ(seen.in_order, expected);
+}
+
+TEST(Threads, LoopsInsideLoopsRunWhereTheyAreEntered) {
+  const Services& core = *core_services();
+  std::vector<Seen> inner(20);
+  core.parallel_region(20, &inner, [](i64 part, i64 same, i64 parts, void* context) {
+    Seen& seen = (*static_cast<std::vector<Seen>*>(context))[part];
+    EXPECT_EQ(part, same);
+    EXPECT_EQ(parts, 20);
+    seen.threads = 4;
+    seen.runs.resize(30);
+    core_services()->parallel_for(30, 4, &seen, Seen::count);
+  });
+  for (const Seen& seen : inner) {
+    EXPECT_EQ(seen.runs, std::vector<int>(30, 1));
+    EXPECT_EQ(seen.by_thread[0], 30);
+  }
+}
+
+TEST(Threads, CountCanBeSet) {
+  core_set_threads(5);
+  EXPECT_EQ(core_services()->thread_count(), 5);
+  EXPECT_EQ(qor_kiv_serv_threader_get_num_threads_limit(), 5);
+  Seen seen(40);
+  seen.threads = 5;
+  qor_kiv_serv_threader_for(
+      40, 0, &seen, [](int item, int thread, int count, void* context) { Seen::count(item, thread, count, context); });
+  EXPECT_EQ(seen.runs, std::vector<int>(40, 1));
+  EXPECT_EQ(seen.wrong_third, 0);
+  core_set_threads(0);
+  EXPECT_GE(core_services()->thread_count(), 1);
+}

@@ -1,0 +1,258 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <random>
+#include <vector>
+
+#include "core_controls.h"
+#include "named_routines.h"
+#include "qor_blas.h"
+
+namespace {
+
+// A column-major matrix with a plain product, by which every routine is judged.
+template <class T> struct Matrix {
+  Matrix(i64 rows, i64 columns) : rows(rows), columns(columns), cells(rows * columns) {}
+  static Matrix random(i64 rows, i64 columns) {
+    static std::mt19937 generator(7);
+    Matrix m(rows, columns);
+    for (T& cell : m.cells) cell = std::uniform_real_distribution<T>(-1, 1)(generator);
+    return m;
+  }
+  T& operator()(i64 i, i64 j) { return cells[i + j * rows]; }
+  T operator()(i64 i, i64 j) const { return cells[i + j * rows]; }
+  T* data() { return cells.data(); }
+  const T* data() const { return cells.data(); }
+
+  Matrix transposed() const {
+    Matrix t(columns, rows);
+    for (i64 i = 0; i < rows; ++i) {
+      for (i64 j = 0; j < columns; ++j) t(j, i) = (*this)(i, j);
+    }
+    return t;
+  }
+  Matrix triangle(bool upper) const {
+    Matrix t(rows, columns);
+    for (i64 i = 0; i < rows; ++i) {
+      for (i64 j = 0; j < columns; ++j) t(i, j) = i == j || (i < j) == upper ? (*this)(i, j) : 0;
+    }
+    return t;
+  }
+  // The symmetric matrix with this one's triangle.
+  Matrix symmetric(bool upper) const {
+    Matrix s = triangle(upper), t = s.transposed();
+    for (i64 i = 0; i < rows; ++i) {
+      for (i64 j = 0; j < columns; ++j) s(i, j) = i == j ? s(i, j) : s(i, j) + t(i, j);
+    }
+    return s;
+  }
+  std::vector<T> packed(bool upper) const {
+    std::vector<T> p;
+    for (i64 j = 0; j < columns; ++j) {
+      for (i64 i = upper ? 0 : j; i <= (upper ? j : rows - 1); ++i) p.push_back((*this)(i, j));
+    }
+    return p;
+  }
+
+  i64 rows, columns;
+  std::vector<T> cells;
+};
+
+template <class T> Matrix<T> product(T alpha, const Matrix<T>& a, const Matrix<T>& b) {
+  Matrix<T> c(a.rows, b.columns);
+  for (i64 i = 0; i < c.rows; ++i) {
+    for (i64 j = 0; j < c.columns; ++j) {
+      for (i64 k = 0; k < a.columns; ++k) c(i, j) += alpha * a(i, k) * b(k, j);
+    }
+  }
+  return c;
+}
+
+template <class T> void expect_near(const Matrix<T>& actual, const Matrix<T>& expected, const char* what, T scale = 1) {
+  ASSERT_EQ(actual.cells.size(), expected.cells.size());
+  for (std::size_t i = 0; i < actual.cells.size(); ++i) {
+    EXPECT_NEAR(actual.cells[i], expected.cells[i], scale * 50 * std::numeric_limits<T>::epsilon()) << what;
+  }
+}
+
+template <class T> auto named(const char* single, const char* twin, auto* type) {
+  return reinterpret_cast<decltype(type)>(qor_serv_load_thread_fun(std::is_same_v<T, float> ? single : twin));
+}
+
+template <class T> class LinearAlgebra : public testing::Test {};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(LinearAlgebra, Precisions);
+
+const i64 one = 1, m = 5, n = 4, k = 3;
+
+TYPED_TEST(LinearAlgebra, Products) {
+  using T = TypeParam;
+  using M = Matrix<T>;
+  const T alpha = 1.5, zero = 0;
+  const M a = M::random(m, k), b = M::random(k, n), bt = b.transposed(), square = M::random(m, m);
+  for (auto gemm :
+       {by_precision<T>(qor_blas_sgemm, qor_blas_dgemm), by_precision<T>(qor_blas_xsgemm, qor_blas_xdgemm)}) {
+    M c(m, n);
+    gemm("n", "T", &m, &n, &k, &alpha, a.data(), &m, bt.data(), &n, &zero, c.data(), &m);
+    expect_near(c, product(alpha, a, b), "gemm");
+  }
+  M y(m, 1), x = M::random(k, 1);
+  by_precision<T>(qor_blas_sgemv, qor_blas_dgemv)("N", &m, &k, &alpha, a.data(), &m, x.data(), &one, &zero, y.data(),
+                                                  &one);
+  expect_near(y, product(alpha, a, x), "gemv");
+  const M v = M::random(m, 1);
+  for (auto syr : {by_precision<T>(qor_blas_ssyr, qor_blas_dsyr), by_precision<T>(qor_blas_xssyr, qor_blas_xdsyr)}) {
+    M c(m, m);
+    syr("U", &m, &alpha, v.data(), &one, c.data(), &m);
+    expect_near(c, product(alpha, v, v.transposed()).triangle(true), "syr");
+  }
+  for (auto syrk :
+       {by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk), by_precision<T>(qor_blas_xssyrk, qor_blas_xdsyrk)}) {
+    M c(m, m);
+    syrk("L", "N", &m, &k, &alpha, a.data(), &m, &zero, c.data(), &m);
+    expect_near(c, product(alpha, a, a.transposed()).triangle(false), "syrk");
+  }
+  M c(m, k);
+  by_precision<T>(qor_blas_xssymm, qor_blas_xdsymm)("L", "U", &m, &k, &alpha, square.data(), &m, a.data(), &m, &zero,
+                                                    c.data(), &m);
+  expect_near(c, product(alpha, square.symmetric(true), a), "symm");
+}
+
+TYPED_TEST(LinearAlgebra, TriangularProducts) {
+  using T = TypeParam;
+  const T alpha = -0.5;
+  const auto ptrmm = named<T>("qor_blas_sptrmm", "qor_blas_dptrmm", by_precision<T>(qor_blas_sptrmm, qor_blas_dptrmm));
+  for (int bits = 0; bits < 8; ++bits) {
+    const bool left = bits & 1, upper = bits & 2, transposed = bits & 4;
+    const char *side = left ? "L" : "R", *uplo = upper ? "U" : "l", *trans = transposed ? "t" : "N";
+    const i64 size = left ? m : n;
+    const auto a = Matrix<T>::random(size, size), b = Matrix<T>::random(m, n);
+    const auto op = transposed ? a.triangle(upper).transposed() : a.triangle(upper);
+    const auto expected = left ? product(alpha, op, b) : product(alpha, b, op);
+
+    auto full = b, small = b, packed = b;
+    by_precision<T>(qor_blas_strmm, qor_blas_dtrmm)(side, uplo, trans, "N", &m, &n, &alpha, a.data(), &size,
+                                                    full.data(), &m);
+    expect_near(full, expected, "trmm");
+    const i32 m32 = m, n32 = n, size32 = size;
+    by_precision<T>(qor_blas_xstrmm_4pux, qor_blas_xdtrmm_4pux)(side, uplo, trans, "N", &m32, &n32, &alpha, a.data(),
+                                                                &size32, small.data(), &m32);
+    expect_near(small, expected, "trmm_4pux");
+    ptrmm(side, uplo, trans, "N", &m, &n, &alpha, a.packed(upper).data(), packed.data(), &m, 1, 1, 1, 1);
+    expect_near(packed, expected, "ptrmm");
+  }
+}
+
+TYPED_TEST(LinearAlgebra, FactorsInversesAndEigenvectors) {
+  using T = TypeParam;
+  using M = Matrix<T>;
+  M identity(m, m);
+  for (i64 i = 0; i < m; ++i) identity(i, i) = 1;
+  const M root = M::random(m, m);
+  M a = product<T>(1, root, root.transposed());
+  for (i64 i = 0; i < m; ++i) a(i, i) += 1;
+
+  i64 info = -1;
+  M factor = a;
+  by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("L", &m, factor.data(), &m, &info);
+  ASSERT_EQ(info, 0);
+  factor = factor.triangle(false);
+  expect_near(product<T>(1, factor, factor.transposed()), a, "potrf");
+  M inverse = factor;
+  by_precision<T>(qor_lapack_spotri, qor_lapack_dpotri)("L", &m, inverse.data(), &m, &info);
+  expect_near(product<T>(1, inverse.symmetric(false), a), identity, "potri");
+  inverse = factor;
+  by_precision<T>(qor_lapack_strtri, qor_lapack_dtrtri)("L", "N", &m, inverse.data(), &m, &info);
+  expect_near(product<T>(1, inverse, factor), identity, "trtri");
+  a(0, 0) = -1;
+  M indefinite = a;
+  by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("L", &m, indefinite.data(), &m, &info);
+  EXPECT_NE(info, 0);
+
+  const i64 work_size = 200, iwork_size = 100;
+  std::vector<T> work(work_size), packed = a.packed(true);
+  std::vector<i64> iwork(iwork_size);
+  M values(m, 1), vectors = a;
+  const auto check = [&](const char* what) {
+    M scaled = vectors;
+    for (i64 i = 0; i < m; ++i) {
+      for (i64 j = 0; j < m; ++j) scaled(i, j) *= values(j, 0);
+    }
+    EXPECT_EQ(info, 0) << what;
+    expect_near(product<T>(1, a, vectors), scaled, what);
+    expect_near(product<T>(1, vectors.transposed(), vectors), identity, what);
+  };
+  by_precision<T>(qor_lapack_ssyev, qor_lapack_dsyev)("V", "U", &m, vectors.data(), &m, values.data(), work.data(),
+                                                      &work_size, &info);
+  check("syev");
+  vectors = M(m, m);
+  by_precision<T>(qor_lapack_sspevd, qor_lapack_dspevd)("V", "U", &m, packed.data(), values.data(), vectors.data(), &m,
+                                                        work.data(), &work_size, iwork.data(), &iwork_size, &info);
+  check("spevd");
+}
+
+template <class T> struct Tridiagonal {
+  std::vector<T> dl, d, du;
+
+  explicit Tridiagonal(i64 n) : dl(n - 1), d(n), du(n - 1) {
+    std::mt19937 generator(n);
+    std::uniform_real_distribution<T> uniform(0.1, 1);
+    for (T& x : dl) x = uniform(generator);
+    for (T& x : du) x = -uniform(generator);
+    for (T& x : d) x = 2 + uniform(generator);
+  }
+  // The largest |A x - b| in terms of the rounding errors of the row's own terms.
+  double residual(const T* x, const T* b) const {
+    double worst = 0;
+    for (std::size_t i = 0, n = d.size(); i < n; ++i) {
+      const double below = i > 0 ? double(dl[i - 1]) * x[i - 1] : 0, above = i + 1 < n ? double(du[i]) * x[i + 1] : 0;
+      const double here = double(d[i]) * x[i];
+      worst = std::max(worst, std::abs(below + here + above - b[i]) /
+                                  (std::abs(below) + std::abs(here) + std::abs(above) + std::abs(double(b[i]))));
+    }
+    return worst / std::numeric_limits<T>::epsilon();
+  }
+};
+
+TYPED_TEST(LinearAlgebra, TridiagonalSystems) {
+  using T = TypeParam;
+  const auto factorise = named<T>("qor_lapack_ps_sdttrfb", "qor_lapack_ps_ddttrfb",
+                                  by_precision<T>(qor_lapack_ps_sdttrfb, qor_lapack_ps_ddttrfb));
+  const auto solve =
+      named<T>("qor_lapack_sdttrsb", "qor_lapack_ddttrsb", by_precision<T>(qor_lapack_sdttrsb, qor_lapack_ddttrsb));
+  const auto both = named<T>("qor_lapack_ps_sdtsvb", "qor_lapack_ps_ddtsvb",
+                             by_precision<T>(qor_lapack_ps_sdtsvb, qor_lapack_ps_ddtsvb));
+  for (const i64 size : {1, 2, 3, 4, 5, 16, 1001}) {
+    const Tridiagonal<T> a(size);
+    const i64 stride = size + 2, sides = 3;
+    const auto b = Matrix<T>::random(stride, sides);
+    i64 info = -1;
+
+    auto x = b;
+    Tridiagonal<T> factors = a;
+    factorise(&size, factors.dl.data(), factors.d.data(), factors.du.data(), &info);
+    EXPECT_EQ(info, 0);
+    info = -1;
+    solve("N", &size, &sides, factors.dl.data(), factors.d.data(), factors.du.data(), x.data(), &stride, &info, 1);
+    EXPECT_EQ(info, 0);
+    for (i64 j = 0; j < sides; ++j) {
+      EXPECT_LT(a.residual(x.data() + j * stride, b.data() + j * stride), 4) << size << " rows";
+      EXPECT_EQ(x(size, j), b(size, j)) << "wrote behind a column";
+    }
+
+    auto same = b;
+    factors = a;
+    both(&size, &sides, factors.dl.data(), factors.d.data(), factors.du.data(), same.data(), &stride, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(same.cells, x.cells);
+  }
+
+  T lower[] = {0, 1}, diagonal[] = {1, 1, 1}, upper[] = {0, 1}, b[] = {1, 1, 1};  // rows 2 and 3 are equal
+  const i64 rows = 3;
+  i64 info = 0;
+  both(&rows, &one, lower, diagonal, upper, b, &rows, &info);
+  EXPECT_NE(info, 0);
+}
+
+}  // namespace

@@ -1,0 +1,64 @@
+// What all kernels owe to their frame, shown on one of them.
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+
+#include <array>
+#include <cmath>
+
+#include "pux_service.h"
+
+extern "C" {
+using Kernel = void(int, const double*, double*);
+using KernelI = void(int, const double*, int, double*, int);
+extern PuxTTable<Kernel> qor_pux_kernel_dExp_ttab;
+Kernel _puxdExp, _puxdExp_HA, _puxdExp_50, _puxdExp_26;
+KernelI _puxdExpI, _puxdExpI_HA, _puxdExpI_50, _puxdExpI_26;
+}
+
+namespace {
+
+template <int mark> void marking(int, const double*, double* r) { *r = mark; }
+
+TEST(Kernel, EntryPointsAndUnitStridesGoThroughTheRecord) {
+  PuxTTable<Kernel> original = qor_pux_kernel_dExp_ttab;
+  qor_pux_kernel_dExp_ttab = {{marking<10>, marking<20>, marking<30>}};
+  double a = 0, r[8];
+  _puxdExp_50(1, &a, r), _puxdExp(1, &a, r + 1), _puxdExp_HA(1, &a, r + 2), _puxdExp_26(1, &a, r + 3);
+  _puxdExpI_50(1, &a, 1, r + 4, 1), _puxdExpI(1, &a, 1, r + 5, 1), _puxdExpI_HA(1, &a, 1, r + 6, 1);
+  _puxdExpI_26(1, &a, 1, r + 7, 1);
+  qor_pux_kernel_dExp_ttab = original;
+  for (int i = 0; i < 8; ++i) EXPECT_EQ(r[i], (std::array{10, 20, 20, 30}[i % 4])) << i;
+}
+
+TEST(Kernel, FlushesSubnormalsWhenTheModeSaysSo) {
+  double a = -740, r;
+  u32 before = qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
+  _puxdExp(1, &a, &r);
+  EXPECT_EQ(r, 0);
+  qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
+  _puxdExp(1, &a, &r);
+  EXPECT_GT(r, 0);
+  qor_pux_kernel_SetMode(before);
+}
+
+TEST(Kernel, LeavesNegativeCountsAlone) {
+  double a = 1, r = 7;
+  _puxdExp(-3, &a, &r);
+  _puxdExpI(-3, &a, 2, &r, 2);
+  EXPECT_EQ(r, 7);
+}
+
+TEST(Kernel, ReachesElementsBeyond32BitOffsets) {
+  // Two elements 2^31 bytes apart and more, in address space that costs no memory.
+  const i64 step = 1 << 29;
+  double* far = static_cast<double*>(
+      mmap(nullptr, 5 * step * 8, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0));
+  ASSERT_NE(far, MAP_FAILED);
+  far[4 * step] = 1000;
+  _puxdExpI(5, far, step, far, step);
+  EXPECT_EQ(far[0], 1);
+  EXPECT_EQ(far[4 * step], INFINITY);
+  munmap(far, 5 * step * 8);
+}
+
+}  // namespace

@@ -1,0 +1,30 @@
+// How a function's kernels get their names. Its source ends with a line for each kernel and one for its record:
+//
+//   PUX_UNARY(dExp, L9HAynn, ExpHA)      // both forms of a kernel, dense and strided
+//   PUX_RECORD(d, Exp, ...)
+#pragma once
+#include "vector_math/kernel.h"
+#include "vector_math/records.h"
+
+// clang-format off
+// The slot that a kernel's tag speaks of: L9LAynn, L9HAynn or L9EPnnn.
+consteval int slot_of(const char* tag) { return tag[2] == 'L' ? 0 : tag[2] == 'H' ? 1 : 2; }
+
+#define PUX_UNARY(function, tag, F)                                                                                 \
+  PUX_KERNEL(function, tag,                                                                                         \
+    (int n, const F::A* a, F::R* r), Kernel<F>::run<Dense>(n, {}, {{a}}, {{r}}),                                    \
+    (int n, const F::A* a, int inca, F::R* r, int incr), Kernel<F>::run<Strided>(n, {}, {{a, inca}}, {{r, incr}}),  \
+    inca == 1 && incr == 1, (n, a, r))
+
+// Both forms of a kernel: parameters and body. A strided call with unit increments goes to the dense kernel that the
+// function's record holds for the same accuracy.
+#define PUX_KERNEL(function, tag, dense, run_dense, strided, run_strided, unit, arguments)                           \
+  extern "C" {                                                                                                      \
+  PUX_EXPORT extern PuxTTable<void dense> qor_pux_kernel_##function##_ttab;                                         \
+  PUX_EXPORT void qor_pux_kernel_##function##_##tag dense { run_dense; }                                            \
+  PUX_EXPORT void qor_pux_kernel_##function##I_##tag strided {                                                      \
+    if (unit) return qor_pux_kernel_##function##_ttab.kernel[slot_of(#tag)] arguments;                                \
+    run_strided;                                                                                                    \
+  }                                                                                                                 \
+  }
+// clang-format on

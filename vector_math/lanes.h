@@ -1,0 +1,75 @@
+// Registers of elements. Arithmetic, comparisons, shifts and ?: are the compiler's own vector operators, so a
+// lane computation reads like its formula; here stands only what has no operator.
+#pragma once
+#include <immintrin.h>
+
+#include "integers.h"
+
+using F8 = __m256;                                // eight floats
+using D4 = __m256d;                               // four doubles
+typedef i32 I8 __attribute__((vector_size(32)));  // their bit patterns,
+typedef i64 L4 __attribute__((vector_size(32)));  // and the masks that comparisons give
+
+inline F8 all(float v) { return _mm256_set1_ps(v); }
+inline D4 all(double v) { return _mm256_set1_pd(v); }
+inline F8 fma(F8 a, F8 b, F8 c) { return _mm256_fmadd_ps(a, b, c); }
+inline D4 fma(D4 a, D4 b, D4 c) { return _mm256_fmadd_pd(a, b, c); }
+inline F8 abs(F8 x) { return F8(I8(x) & 0x7fffffff); }
+inline D4 abs(D4 x) { return D4(L4(x) & 0x7fffffffffffffff); }
+
+// One bit for each lane whose mask is on.
+inline unsigned bits(I8 mask) { return unsigned(_mm256_movemask_ps(F8(mask))); }
+inline unsigned bits(L4 mask) { return unsigned(_mm256_movemask_pd(D4(mask))); }
+
+// Two columns of a table at once: rows of (head, rest) picked lane by lane.
+struct D4Pair {
+  D4 head, rest;
+};
+inline D4Pair rows(const double (*table)[2], L4 row) {
+  auto at = [&](int lane) { return _mm_load_pd(table[row[lane]]); };
+  D4 even = _mm256_set_m128d(at(2), at(0)), odd = _mm256_set_m128d(at(3), at(1));
+  return {_mm256_unpacklo_pd(even, odd), _mm256_unpackhi_pd(even, odd)};
+}
+
+// One column, picked lane by lane.
+inline D4 pick(const double* table, L4 row) { return D4{table[row[0]], table[row[1]], table[row[2]], table[row[3]]}; }
+
+// The first n 32-bit lanes on, the others off.
+inline __m256i first(int n) {
+  static constexpr i32 window[16] = {-1, -1, -1, -1, -1, -1, -1, -1};
+  return _mm256_loadu_si256(reinterpret_cast<const __m256i*>(window + 8 - n));
+}
+
+// How elements of type T travel between memory and a register: all lanes, the first n, or one by one.
+template <class T> struct Lanes;
+
+template <> struct Lanes<float> {
+  using Register = F8;
+  using Mask = I8;
+  static constexpr int count = 8;
+  static F8 load(const float* p) { return _mm256_loadu_ps(p); }
+  static F8 load(const float* p, int n, float idle) {
+    __m256i on = first(n);
+    return _mm256_blendv_ps(all(idle), _mm256_maskload_ps(p, on), F8(on));
+  }
+  static void store(float* p, F8 v) { _mm256_storeu_ps(p, v); }
+  static void store(float* p, int n, F8 v) { _mm256_maskstore_ps(p, first(n), v); }
+  template <class At> static F8 gather(At at) { return F8{at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7)}; }
+};
+
+template <> struct Lanes<double> {
+  using Register = D4;
+  using Mask = L4;
+  static constexpr int count = 4;
+  static D4 load(const double* p) { return _mm256_loadu_pd(p); }
+  static D4 load(const double* p, int n, double idle) {
+    __m256i on = first(2 * n);
+    return _mm256_blendv_pd(all(idle), _mm256_maskload_pd(p, on), D4(on));
+  }
+  static void store(double* p, D4 v) { _mm256_storeu_pd(p, v); }
+  static void store(double* p, int n, D4 v) { _mm256_maskstore_pd(p, first(2 * n), v); }
+  template <class At> static D4 gather(At at) { return D4{at(0), at(1), at(2), at(3)}; }
+};
+
+template <class T> using Register = typename Lanes<T>::Register;
+template <class T> using Mask = typename Lanes<T>::Mask;

@@ -1,0 +1,153 @@
+// Error reports: what a kernel does with an element that has no ordinary result.
+#include <bit>
+#include <cerrno>
+#include <cstring>
+
+#include "qor_core.h"
+#include "vector_math/service/thread_state.h"
+
+namespace {
+
+void set_errno(i32 code) {
+  constexpr int numbers[] = {EACCES, EINVAL, 0, EDOM, ERANGE, ERANGE, ERANGE};  // from PUX_STATUS_ACCESS up
+  errno = code >= PUX_STATUS_ACCESS && code <= PUX_STATUS_UNDERFLOW ? numbers[code - PUX_STATUS_ACCESS] : EFAULT;
+}
+
+// The numbers are those of the core library's message catalogue.
+void print(const PuxErrorContext& report) {
+  if (report.code == PUX_STATUS_OK) return;
+  if (report.code == PUX_STATUS_ACCESS) return void(qor_serv_print(1, 749, 1, report.func_name));
+  if (report.code == PUX_STATUS_BADARG) return void(qor_serv_print(1, 748, 2, report.func_name, report.index));
+
+  bool known = report.code >= PUX_STATUS_DOMAIN && report.code <= PUX_STATUS_UNDERFLOW;
+  qor_serv_print(1, known ? 749 + report.code : 754, 1, report.func_name);
+
+  auto is_one = [](double first, double second) {
+    return std::bit_cast<u64>(first) == std::bit_cast<u64>(second) || second == 0;
+  };
+  bool one_argument = is_one(report.a1, report.a2), one_result = is_one(report.r1, report.r2);
+  int message = one_argument ? (one_result ? 755 : 757) : (one_result ? 760 : 763);
+  auto print_value = [&](double value) { qor_serv_print(1, message++, 2, report.index, value); };
+  print_value(report.a1);
+  if (!one_argument) print_value(report.a2);
+  print_value(report.r1);
+  if (!one_result) print_value(report.r2);
+}
+
+// Raises the status's x87 flag, which traps if the mode asks for it. Leaves all exceptions masked.
+void raise_exception(i32 code, u32 mode) {
+  struct {
+    u32 control, status, tag, pointers[4];
+  } environment;
+  constexpr u32 exceptions = 0x3f;
+  constexpr u32 flags[] = {0x1, 0x4, 0x8, 0x10};  // invalid, division by zero, overflow, underflow
+  u32 raised = code >= PUX_STATUS_DOMAIN && code <= PUX_STATUS_UNDERFLOW ? flags[code - PUX_STATUS_DOMAIN] : 0;
+
+  asm volatile("fnstenv %0" : "=m"(environment));
+  auto trapping = environment;  // holds only the new flag, so that older ones can't trap
+  trapping.status = (trapping.status & ~exceptions) | raised;
+  for (int i = 0; i < 4; ++i)
+    if (mode & PUX_TRAP_INVALID << i) trapping.control &= ~flags[i];
+  environment.control |= exceptions;
+  environment.status |= raised;
+  asm volatile(
+      "fldenv %0\n\t"
+      "fldenv %1"  // waits for pending exceptions: here the trap is taken
+      ::"m"(trapping),
+      "m"(environment));
+}
+
+// With one of these modes set, a report gets the standard handling.
+constexpr u32 standard_modes =
+    PUX_ERRMODE_IGNORE | PUX_ERRMODE_ERRNO | PUX_ERRMODE_STDERR | PUX_ERRMODE_EXCEPT | PUX_ERRMODE_NOERR;
+
+void _puxStdErrorHandler(const PuxErrorContext& report) {
+  u32 mode = qor_pux_kernel_GetMode();  // the callback may have changed it
+  if (mode & PUX_ERRMODE_ERRNO) set_errno(report.code);
+  if (mode & PUX_ERRMODE_STDERR) print(report);
+  if (mode & PUX_ERRMODE_EXCEPT) raise_exception(report.code, mode);
+}
+
+// One of a report's arrays.
+template <class T> struct Array {
+  T* base;
+  i64 step = 1;
+  T& operator[](i64 i) const { return base[i * step]; }
+};
+
+template <class T>
+concept Complex = requires(T x) {
+  x.im;
+};
+
+template <class T> void widen(const T& element, double& re, double& im) {
+  if constexpr (Complex<T>) {
+    re = element.re;
+    im = element.im;
+  } else {
+    re = element;
+  }
+}
+template <class T> T narrow(double re, double im) {
+  if constexpr (Complex<T>)
+    return {decltype(T::re)(re), decltype(T::im)(im)};
+  else
+    return T(re);
+}
+
+void copy_name(PuxErrorContext& report, const char* name) {
+  report.func_name_len = i32(strnlen(name, 47));
+  std::memcpy(report.func_name, name, report.func_name_len);
+}
+
+// The element's index in the caller's whole vector, if he gave that.
+template <class T> i32 absolute_index(i32 index, const T* a) {
+  const void* base = thread_state.puxInterfInputVecorPointer;
+  if (!base) return index;
+  i64 bytes = reinterpret_cast<i64>(a) - reinterpret_cast<i64>(base);
+  return i32(index + (bytes >> std::countr_zero(sizeof(T))));
+}
+
+template <class T>
+void report(i32 code, i32 index, Array<const T> a1, Array<const T> a2, Array<T> r1, Array<T> r2, const char* name) {
+  u32 mode = qor_pux_kernel_GetMode(), error_mode = mode & PUX_ERRMODE_MASK;
+  if (error_mode == PUX_ERRMODE_NOERR) return;
+  thread_state.puxErrStatus = code;
+  if (error_mode == PUX_ERRMODE_IGNORE) return;
+
+  PuxErrorContext report{};
+  report.code = code;
+  report.index = absolute_index(index, a1.base);
+  copy_name(report, name);
+  bool has_element = code != PUX_STATUS_BADARG && code != PUX_STATUS_ACCESS;
+  if (has_element) {
+    widen(a1[index], report.a1, report.a1_im);
+    widen(a2[index], report.a2, report.a2_im);
+    widen(r1[index], report.r1, report.r1_im);
+    widen(r2[index], report.r2, report.r2_im);
+  }
+
+  if (mode & PUX_ERRMODE_CALLBACK && thread_state.puxErrorCallBack && thread_state.puxErrorCallBack(&report)) return;
+  if (mode & standard_modes) _puxStdErrorHandler(report);
+
+  if (has_element) {
+    r2[index] = narrow<T>(report.r2, report.r2_im);
+    r1[index] = narrow<T>(report.r1, report.r1_im);  // last: functions of one result have r1 and r2 alike
+  }
+}
+
+}  // namespace
+
+#define REPORTERS(p, T)                                                                                           \
+  void qor_pux_kernel_##p##Error(i32 code, i32 index, const T* a1, const T* a2, T* r1, T* r2, const char* name) { \
+    report<T>(code, index, {a1}, {a2}, {r1}, {r2}, name);                                                         \
+  }                                                                                                               \
+  void qor_pux_kernel_##p##ErrorI(i32 code, i32 index, const T* a1, i32 inca1, const T* a2, i32 inca2, T* r1,     \
+                                  i32 incr1, T* r2, i32 incr2, const char* name) {                                \
+    report<T>(code, index, {a1, inca1}, {a2, inca2}, {r1, incr1}, {r2, incr2}, name);                             \
+  }
+REPORTERS(h, _Float16)
+REPORTERS(s, float)
+REPORTERS(d, double)
+REPORTERS(c, PuxComplex8)
+REPORTERS(z, PuxComplex16)

@@ -1,0 +1,13 @@
+#pragma once
+#include "pux_service.h"
+
+// What the vector-math side keeps for each thread.
+struct PuxThreadState {
+  const void* puxInterfInputVecorPointer;  // null: reports count from the kernel's own argument
+  PuxErrorCallBack puxErrorCallBack;
+  i32 puxErrStatus;
+  u32 puxMode;  // 0: not yet read from the environment
+};
+
+// Every kernel call reads it, so it lies where one instruction reaches it, also in a library loaded at run time.
+extern constinit thread_local PuxThreadState thread_state [[gnu::tls_model("initial-exec")]];
