@@ -16,6 +16,20 @@ consteval int slot_of(const char* tag) { return tag[2] == 'L' ? 0 : tag[2] == 'H
     (int n, const F::A* a, int inca, F::R* r, int incr), Kernel<F>::run<Strided>(n, {}, {{a, inca}}, {{r, incr}}),  \
     inca == 1 && incr == 1, (n, a, r))
 
+#define PUX_BINARY(function, tag, F)                                                                                \
+  PUX_KERNEL(function, tag,                                                                                         \
+    (int n, const F::A* a, const F::A* b, F::R* r), Kernel<F>::run<Dense>(n, {}, {{a}, {b}}, {{r}}),                \
+    (int n, const F::A* a, int inca, const F::A* b, int incb, F::R* r, int incr),                                   \
+    Kernel<F>::run<Strided>(n, {}, {{a, inca}, {b, incb}}, {{r, incr}}),                                            \
+    inca == 1 && incb == 1 && incr == 1, (n, a, b, r))
+
+#define PUX_TWO_RESULTS(function, tag, F)                                                                           \
+  PUX_KERNEL(function, tag,                                                                                         \
+    (int n, const F::A* a, F::R* r1, F::R* r2), Kernel<F>::run<Dense>(n, {}, {{a}}, {{r1}, {r2}}),                  \
+    (int n, const F::A* a, int inca, F::R* r1, int incr1, F::R* r2, int incr2),                                     \
+    Kernel<F>::run<Strided>(n, {}, {{a, inca}}, {{r1, incr1}, {r2, incr2}}),                                        \
+    inca == 1 && incr1 == 1 && incr2 == 1, (n, a, r1, r2))
+
 // Both forms of a kernel: parameters and body. A strided call with unit increments goes to the dense kernel that the
 // function's record holds for the same accuracy.
 #define PUX_KERNEL(function, tag, dense, run_dense, strided, run_strided, unit, arguments)                           \

@@ -7,8 +7,10 @@
 
 using F8 = __m256;                                // eight floats
 using D4 = __m256d;                               // four doubles
-typedef i32 I8 __attribute__((vector_size(32)));  // their bit patterns,
-typedef i64 L4 __attribute__((vector_size(32)));  // and the masks that comparisons give
+typedef i32 I8 __attribute__((vector_size(32)));  // their bit patterns, and the masks that comparisons give
+typedef i64 L4 __attribute__((vector_size(32)));
+typedef u32 U8 __attribute__((vector_size(32)));  // bit patterns whose sums may wrap
+typedef u64 U4 __attribute__((vector_size(32)));
 
 inline F8 all(float v) { return _mm256_set1_ps(v); }
 inline D4 all(double v) { return _mm256_set1_pd(v); }

@@ -8,7 +8,7 @@
 constexpr double to_integer = 0x1.8p+52;  // adding it rounds to an integer, which stands in the low bits
 
 // y * 2^k, k whole octaves of `steps`. The exponent field takes k as it is, so the result must be normal.
-template <int bits> D4 scale(D4 y, L4 steps) { return D4(L4(y) + ((steps & ~((1ll << bits) - 1)) << (52 - bits))); }
+template <int bits> D4 scale(D4 y, L4 steps) { return D4(U4(y) + (U4(steps & ~((i64(1) << bits) - 1)) << (52 - bits))); }
 
 inline double power2(int k) { return std::bit_cast<double>(u64(k + 1023) << 52); }
 
