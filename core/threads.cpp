@@ -18,8 +18,9 @@ std::atomic<i64> set_threads{0};
 std::atomic<bool> shuffle{false};
 
 i64 thread_count() {
+  static const i64 processors = std::max<i64>(std::thread::hardware_concurrency(), 1);
   const i64 set = set_threads;
-  return set > 0 ? set : std::max<i64>(std::thread::hardware_concurrency(), 1);
+  return set > 0 ? set : processors;
 }
 
 enum class Kind { plain, with_ordered_section, region };

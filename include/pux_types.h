@@ -76,10 +76,7 @@ static_assert(sizeof(PuxErrorContext) == 144);
 using PuxErrorCallBack = i32 (*)(PuxErrorContext*);
 
 // A function's kernels for low accuracy, high accuracy and enhanced performance, and a figure for each.
-template <class Kernel>
-struct PuxTTable {
-  Kernel* kernel[3];
-};
+template <class Kernel> struct PuxTTable { Kernel* kernel[3]; };
 struct PuxCTable {
   float figure[3];
 };
