@@ -61,11 +61,7 @@ template <class T> class Compare {
   };
   enum Arity { unary, binary };
 
-  Compare(std::string function, Range range, std::vector<Peer> peers, Arity arity = unary)
-      : a_(count), b_(count), r_(count), peers_(peers) {
-    std::mt19937 random;
-    std::uniform_real_distribution<T> uniform(T(range.from), T(range.to));
-    for (int i = 0; i < count; ++i) a_[i] = uniform(random), b_[i] = uniform(random);
+  Compare(std::string function, Range range, std::vector<Peer> peers, Arity arity = unary) : Compare(range, peers) {
     auto record = dlsym(RTLD_DEFAULT, ("qor_pux_kernel_" + function + "_ttab").c_str());
     for (int slot = 0; slot < 3; ++slot)
       benchmark::RegisterBenchmark(
@@ -82,8 +78,21 @@ template <class T> class Compare {
           ->UseManualTime();
   }
 
+  // A function of another signature comes wrapped in one of these.
+  Compare(const char* function, Run<T>* ours, Range range, std::vector<Peer> peers) : Compare(range, peers) {
+    benchmark::RegisterBenchmark(function, [=, this](benchmark::State& state) {
+      measure(state, [=](const T* a, const T* b, T* r) { ours(count, a, b, r); });
+    })->UseManualTime();
+  }
+
  private:
   static constexpr int count = 4096;
+
+  Compare(Range range, std::vector<Peer> peers) : a_(count), b_(count), r_(count), peers_(peers) {
+    std::mt19937 random;
+    std::uniform_real_distribution<T> uniform(T(range.from), T(range.to));
+    for (int i = 0; i < count; ++i) a_[i] = uniform(random), b_[i] = uniform(random);
+  }
 
   template <class Ours> void measure(benchmark::State& state, Ours ours) {
     auto seconds = [&](auto run) {

@@ -7,26 +7,23 @@
 
 using Real = mpfr::mpreal;  // 256 bits: every number written is the nearest one
 
-template <class T>
-T nearest(const Real& value) {
-  if constexpr (std::is_same_v<T, float>) return value.toFloat();
-  else if constexpr (std::is_same_v<T, double>) return value.toDouble();
-  else return value.toLDouble();
+template <class T> T nearest(const Real& value) {
+  if constexpr (std::is_same_v<T, float>)
+    return value.toFloat();
+  else if constexpr (std::is_same_v<T, double>)
+    return value.toDouble();
+  else
+    return value.toLDouble();
 }
 
-template <class T>
-struct Row {
-  T head, rest;
-};
+template <class T> struct Row { T head, rest; };
 
 // The nearest number to a value and what is left, as it is or relative to the number.
-template <class T = double>
-Row<T> split(const Real& value) {
+template <class T = double> Row<T> split(const Real& value) {
   T head = nearest<T>(value);
   return {head, nearest<T>(value - head)};
 }
-template <class T = double>
-Row<T> splitRelative(const Real& value) {
+template <class T = double> Row<T> splitRelative(const Real& value) {
   T head = nearest<T>(value);
   return {head, nearest<T>((value - head) / head)};
 }
@@ -41,6 +38,14 @@ inline const char* type_name(long double) { return "long double"; }
 constexpr const char* shared = "inline constexpr";
 constexpr const char* exported = "const";  // declared in a header before; for a single source
 
+// Both for a shorter head: `bits` significant ones, and the rest.
+inline Real leading(int bits, Real value, mp_rnd_t rounding = MPFR_RNDN) {
+  return value.set_prec(bits, rounding), value;
+}
+inline Row<double> split(const Real& value, const Real& head) {
+  return {nearest<double>(head), nearest<double>(value - head)};
+}
+
 // A table of numbers: formula(j) for 0 <= j < count, each rounded to T.
 template <class T = double, class Formula>
 void column(const char* name, int count, Formula formula, const char* storage = shared) {
@@ -50,8 +55,7 @@ void column(const char* name, int count, Formula formula, const char* storage = 
 }
 
 // A table of two columns, for a formula that gives a Row.
-template <class Formula>
-void rows(const char* name, int count, Formula formula, const char* storage = shared) {
+template <class Formula> void rows(const char* name, int count, Formula formula, const char* storage = shared) {
   using T = decltype(formula(0).head);
   std::printf("alignas(64) %s %s %s[%d][2] = {\n", storage, type_name(T()), name, count);
   for (int j = 0; j < count; ++j) {

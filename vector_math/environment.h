@@ -4,16 +4,16 @@
 #include "pux_service.h"
 
 // The floating-point settings of a kernel call: exceptions masked, rounding to nearest, subnormals flushed if the
-// thread's mode says so. At the end the caller gets his own settings back, and raised flags stay raised.
+// thread's mode says so, unless the function decides for itself. At the end the caller gets his own settings back, and
+// raised flags stay raised.
 class FpEnvironment {
  public:
-  FpEnvironment() {
+  explicit FpEnvironment(bool flush = mode_flushes()) {
     asm volatile("fnstcw %0" : "=m"(x87_));
     if (unmasked()) {
       unsigned short masked = x87_ | x87_masks;
       asm volatile("fnclex\n\tfldcw %0" ::"m"(masked));
     }
-    bool flush = (qor_pux_kernel_GetMode() & PUX_FTZDAZ_MASK) == PUX_FTZDAZ_ENABLE;
     unsigned wanted = flush ? 0x9fc0 : 0x1f80;
     changed_ = (mxcsr_ & settings) != wanted;
     if (changed_) _mm_setcsr((mxcsr_ & ~settings) | wanted);
@@ -25,6 +25,8 @@ class FpEnvironment {
     if (unmasked()) asm volatile("fldcw %0" ::"m"(x87_));
   }
   FpEnvironment(const FpEnvironment&) = delete;
+
+  static bool mode_flushes() { return (qor_pux_kernel_GetMode() & PUX_FTZDAZ_MASK) == PUX_FTZDAZ_ENABLE; }
 
  private:
   static constexpr unsigned flags = 0x3f, settings = 0xffc0;

@@ -30,13 +30,17 @@ consteval int slot_of(const char* tag) { return tag[2] == 'L' ? 0 : tag[2] == 'H
     Kernel<F>::run<Strided>(n, {}, {{a, inca}}, {{r1, incr1}, {r2, incr2}}),                                        \
     inca == 1 && incr1 == 1 && incr2 == 1, (n, a, r1, r2))
 
+// A function whose one kernel serves every accuracy, exported in `form`, with its record.
+#define PUX_ONE_KERNEL(form, p, function, F, figure)                                                                \
+  form(p##function, L9HAynn, F) PUX_RECORD(p, function, L9HAynn, L9HAynn, L9HAynn, figure, figure, figure)
+
 // Both forms of a kernel: parameters and body. A strided call with unit increments goes to the dense kernel that the
 // function's record holds for the same accuracy.
 #define PUX_KERNEL(function, tag, dense, run_dense, strided, run_strided, unit, arguments)                           \
   extern "C" {                                                                                                      \
   PUX_EXPORT extern PuxTTable<void dense> qor_pux_kernel_##function##_ttab;                                         \
-  PUX_EXPORT void qor_pux_kernel_##function##_##tag dense { run_dense; }                                            \
-  PUX_EXPORT void qor_pux_kernel_##function##I_##tag strided {                                                      \
+  PUX_EXPORT [[gnu::flatten]] void qor_pux_kernel_##function##_##tag dense { run_dense; }                           \
+  PUX_EXPORT [[gnu::flatten]] void qor_pux_kernel_##function##I_##tag strided {                                     \
     if (unit) return qor_pux_kernel_##function##_ttab.kernel[slot_of(#tag)] arguments;                                \
     run_strided;                                                                                                    \
   }                                                                                                                 \

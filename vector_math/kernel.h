@@ -67,10 +67,18 @@ template <class F, class... A, class... R> class Kernel<F, Types<A...>, Types<R.
   static constexpr bool has_rare = requires { &F::rare; };
 
  public:
+  // All but the cold parts, which take copies, is inlined: the arrays' addresses stay in registers across stores.
   template <template <class> class Array>
-  static void run(int n, F f, std::tuple<Array<const A>...> in, std::tuple<Array<R>...> out) {
+  [[gnu::always_inline]] static void run(int n, F f, std::tuple<Array<const A>...> in, std::tuple<Array<R>...> out) {
     FpEnvironment environment;
     if constexpr (!std::is_empty_v<F>) asm volatile("" : "+m"(f));  // nor is a scalar argument used before it
+    elements(n, f, in, out);
+  }
+
+  // The same for a caller that has set the environment.
+  template <template <class> class Array>
+  [[gnu::always_inline]] static void elements(int n, const F& f, std::tuple<Array<const A>...> in,
+                                              std::tuple<Array<R>...> out) {
     i64 i = 0;
     for (; i + together * L <= n; i += together * L) block(f, in, out, i);
     for (; i < n; i += L) one(f, in, out, i, int(std::min<i64>(n - i, L)));
@@ -101,8 +109,7 @@ template <class F, class... A, class... R> class Kernel<F, Types<A...>, Types<R.
     (std::index_sequence_for<A...>{}, std::index_sequence_for<R...>{});
   }
 
-  template <class In, class Out>
-  [[gnu::noinline, gnu::cold]] static void one_by_one(const F& f, const In& in, const Out& out, i64 i) {
+  template <class In, class Out> [[gnu::noinline, gnu::cold]] static void one_by_one(F f, In in, Out out, i64 i) {
     for (int k = 0; k < together; ++k) one(f, in, out, i + k * L, L);
   }
 
@@ -128,8 +135,8 @@ template <class F, class... A, class... R> class Kernel<F, Types<A...>, Types<R.
   // The lanes that F::lanes left over, lowest first. A reported one is stored before the report and read back after
   // it, so that the report sees the result and may change it.
   template <class In, class Out>
-  [[gnu::noinline, gnu::cold]] static void rescue(const F& f, const In& in, const Out& out, i64 i, int live,
-                                                  unsigned rare, Register<A>... x, Register<R>... y) {
+  [[gnu::noinline, gnu::cold]] static void rescue(F f, In in, Out out, i64 i, int live, unsigned rare, Register<A>... x,
+                                                  Register<R>... y) {
     [&]<std::size_t... r>(std::index_sequence<r...>) {
       for (; rare; rare &= rare - 1) {
         int k = std::countr_zero(rare);

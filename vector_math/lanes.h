@@ -19,6 +19,10 @@ inline D4 fma(D4 a, D4 b, D4 c) { return _mm256_fmadd_pd(a, b, c); }
 inline F8 abs(F8 x) { return F8(I8(x) & 0x7fffffff); }
 inline D4 abs(D4 x) { return D4(L4(x) & 0x7fffffffffffffff); }
 
+// x rounded to an integer; `how` is the processor's code for it.
+template <int how> F8 rounded(F8 x) { return _mm256_round_ps(x, how); }
+template <int how> D4 rounded(D4 x) { return _mm256_round_pd(x, how); }
+
 // One bit for each lane whose mask is on.
 inline unsigned bits(I8 mask) { return unsigned(_mm256_movemask_ps(F8(mask))); }
 inline unsigned bits(L4 mask) { return unsigned(_mm256_movemask_pd(D4(mask))); }
@@ -32,9 +36,27 @@ inline D4Pair rows(const double (*table)[2], L4 row) {
   D4 even = _mm256_set_m128d(at(2), at(0)), odd = _mm256_set_m128d(at(3), at(1));
   return {_mm256_unpacklo_pd(even, odd), _mm256_unpackhi_pd(even, odd)};
 }
+struct F8Pair {
+  F8 head, rest;
+};
+inline F8Pair rows(const float (*table)[2], I8 row) {
+  auto at = [&](int lane) { return _mm_loadl_pi(_mm_setzero_ps(), reinterpret_cast<const __m64*>(table[row[lane]])); };
+  auto two = [&](int lane) { return _mm_movelh_ps(at(lane), at(lane + 1)); };
+  F8 a = _mm256_set_m128(two(4), two(0)), b = _mm256_set_m128(two(6), two(2));
+  return {_mm256_shuffle_ps(a, b, 0x88), _mm256_shuffle_ps(a, b, 0xdd)};
+}
 
 // One column, picked lane by lane.
 inline D4 pick(const double* table, L4 row) { return D4{table[row[0]], table[row[1]], table[row[2]], table[row[3]]}; }
+inline F8 pick(const float* table, I8 row) {
+  auto at = [&](int lane) { return table[row[lane]]; };
+  return F8{at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7)};
+}
+
+// One of four numbers that stay in a register, by the two low bits of the row.
+inline F8 pick4(const float* table, I8 row) {
+  return _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table)), __m256i(row));
+}
 
 // The first n 32-bit lanes on, the others off.
 inline __m256i first(int n) {

@@ -20,17 +20,9 @@ int vdexp_cout_rare(double x, double& y) {
   if (x > largest) return y = INFINITY, PUX_STATUS_OVERFLOW;
   if (x < smallest) return y = 0, PUX_STATUS_UNDERFLOW;
 
-  double n = (x * per_ln2 + to_integer) - to_integer;
-  double r = (x - n * ln2_head) - n * ln2_rest;
-  double p = std::fma(0x1.6c16a1c2a3ffdp-10, r, 0x1.111123aaf20d3p-7);
-  p = std::fma(std::fma(std::fma(p, r, 0x1.5555555558fccp-5), r, 0x1.55555555548f8p-3), r, 0.5);
-  int k = int(n) >> 6;
-  auto [head, relative] = exp2_64_relative[int(n) & 63];
-  double rest = head * (std::fma(r * p, r, r) + relative);
-
-  if (x < normal) return y = scaled_subnormal(head, rest, k), PUX_STATUS_UNDERFLOW;
-  y = k == 1024 ? (head + rest) * 0x1p+1023 * 2 : (head + rest) * power2(k);
-  return PUX_STATUS_OK;
+  ScaledSum power = rare_exp(x);
+  if (x < normal) return y = scaled_subnormal(power.head, power.rest, power.k), PUX_STATUS_UNDERFLOW;
+  return y = power, PUX_STATUS_OK;
 }
 
 // Each accuracy splits x into N ln 2/2^bits + r, so that e^x = 2^(N/2^bits) e^r.

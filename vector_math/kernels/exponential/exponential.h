@@ -1,14 +1,17 @@
 // What the exponentials share: their argument becomes N steps of 1/2^bits octave and a small rest.
 #pragma once
 #include <bit>
+#include <cmath>
 
 #include "exponential_tables.h"
 #include "vector_math/lanes.h"
 
-constexpr double to_integer = 0x1.8p+52;  // adding it rounds to an integer, which stands in the low bits
+constexpr double to_integer = 0x1.8p+52;    // adding it rounds to an integer, which stands in the low bits
+constexpr float to_integer_f = 0x1.8p+23f;  // the same for float
 
 // y * 2^k, k whole octaves of `steps`. The exponent field takes k as it is, so the result must be normal.
 template <int bits> D4 scale(D4 y, L4 steps) { return D4(U4(y) + (U4(steps & ~((i64(1) << bits) - 1)) << (52 - bits))); }
+template <int bits> F8 scale(F8 y, I8 steps) { return F8(U8(y) + (U8(steps & ~((1 << bits) - 1)) << (23 - bits))); }
 
 inline double power2(int k) { return std::bit_cast<double>(u64(k + 1023) << 52); }
 
@@ -19,4 +22,32 @@ inline double scaled_subnormal(double head, double rest, int k) {
   if (k <= -1033) return sum * 0x1p-60;
   double shift = sum * 0x1.8p+32, top = (sum + shift) - shift, lost = (a - sum) + b + (sum - top);
   return top * 0x1p-60 + lost * 0x1p-60;
+}
+
+// e^x = (head + rest) * 2^k, for the elements that the vector paths leave.
+struct ScaledSum {
+  double head, rest;
+  int k;
+  operator double() const { return std::ldexp(head + rest, k); }
+};
+inline ScaledSum rare_exp(double x) {
+  constexpr double per_ln2 = 0x1.71547652b82fep+6;    // 64/ln 2
+  constexpr double ln2_head = 0x1.62e42fefap-7;       // ln 2/64 in two parts; the spare bits of the
+  constexpr double ln2_rest = 0x1.cf79abc9e3b3ap-46;  // first keep its product with N exact
+  double n = (x * per_ln2 + to_integer) - to_integer;
+  double r = (x - n * ln2_head) - n * ln2_rest;
+  double p = std::fma(0x1.6c16a1c2a3ffdp-10, r, 0x1.111123aaf20d3p-7);
+  p = std::fma(std::fma(std::fma(p, r, 0x1.5555555558fccp-5), r, 0x1.55555555548f8p-3), r, 0.5);
+  auto [head, relative] = exp2_64_relative[int(n) & 63];
+  return {head, head * (std::fma(r * p, r, r) + relative), int(n) >> 6};
+}
+
+// The same for float, in its own precision.
+inline float rare_exp_f(float x) {
+  float n = (x * 0x1.715476p+0f + to_integer_f) - to_integer_f;
+  float r = (x - n * 0x1.62e4p-1f) - n * 0x1.7f7d1cp-20f;
+  float p = std::fma(0x1.12a1dep-7f, r, 0x1.57636cp-5f);
+  p = std::fma(std::fma(p, r, 0x1.55538cp-3f), r, 0x1.fffd0ap-2f);
+  p = std::fma(std::fma(p, r, 0x1.000002p+0f), r, 0x1.000002p+0f);
+  return float(std::ldexp(double(p), int(n)));
 }
