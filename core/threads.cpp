@@ -58,8 +58,13 @@ void Loop::run_item(i64 item, i64 thread) {
 
 void Loop::run(i64 thread) {
   Loop* const outer = std::exchange(current, this);
-  for (i64 k; (k = next++) < items;) {
-    run_item(i64((static_cast<__int128>(k) * stride + first) % items), thread);
+  // Many items are taken several at a time, since threads wait for each other when they take some.
+  const i64 sharing = threads > 0 ? threads : thread_count();
+  const i64 batch = kind == Kind::plain && stride == 1 ? std::max<i64>(items / (16 * sharing), 1) : 1;
+  for (i64 begin; (begin = next.fetch_add(batch)) < items;) {
+    for (i64 k = begin; k < std::min(begin + batch, items); ++k) {
+      run_item(i64((static_cast<__int128>(k) * stride + first) % items), thread);
+    }
   }
   current = outer;
 }

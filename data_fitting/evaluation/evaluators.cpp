@@ -1,0 +1,19 @@
+// The exported evaluators, whose names have the kinds' names in them.
+#include "data_fitting/evaluation/evaluators.hpp"
+
+#include "data_fitting/zq_exports.h"
+
+#define ZQ_ARGUMENTS                                                                                               \
+  nx, x, x_hint, ic, ic_type, search_method, fn_stride, piece_len, n, site, y, ny, fn, y_hint, order, coeff, cell, \
+      int_flags, row, r, reserved, ndorder, dorder, nder, der4, cb, cb_params, h
+#define ZQ_DEFINE_EVALUATOR(NAME, T, CELL, KIND, CALLBACK_FORM)                       \
+  i32 NAME(ZQ_EVAL_PARAMS(T, CELL)) {                                                 \
+    return evaluation::run<evaluation::KIND, CALLBACK_FORM, T, CELL>({ZQ_ARGUMENTS}); \
+  }
+#define ZQ_DEFINE(P, T, KIND)                                                         \
+  ZQ_DEFINE_EVALUATOR(qor_zq_kernel_##P##_##KIND##SplineEval32, T, i32, KIND, false)  \
+  ZQ_DEFINE_EVALUATOR(qor_zq_kernel_##P##_##KIND##SplineEval64, T, i64, KIND, false)  \
+  ZQ_DEFINE_EVALUATOR(qor_zq_kernel_##P##_##KIND##SplineEval32CB, T, i32, KIND, true) \
+  ZQ_DEFINE_EVALUATOR(qor_zq_kernel_##P##_##KIND##SplineEval64CB, T, i64, KIND, true)
+ZQ_EVAL_KINDS(ZQ_DEFINE, s, float)
+ZQ_EVAL_KINDS(ZQ_DEFINE, d, double)

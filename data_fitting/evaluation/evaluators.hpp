@@ -1,0 +1,92 @@
+// The two forms of every evaluator. A plain one evaluates one function at a block of sites. A callback one takes a
+// group of sites that lie all left of, within or right of the breakpoints, and all functions: the group's callback
+// evaluates them, or the evaluator itself when there is none.
+#pragma once
+#include "data_fitting/evaluation/polynomials.hpp"
+#include "data_fitting/evaluation/steps.hpp"
+
+namespace evaluation {
+
+template <class Kind> constexpr bool is_lookup = std::is_same_v<Kind, LookUp>;
+template <class Kind> constexpr bool is_step = std::is_same_v<Kind, StepLeft> || std::is_same_v<Kind, StepRight>;
+
+template <class Kind, bool callback_form, class T, class Cell>
+i32 evaluate_pieces(const Block<T, Cell>& b, i64 function) {
+  const i64 size = Kind::size ? Kind::size : b.order;
+  const auto evaluate = [&](const auto find) {
+    if constexpr (Kind::size) {
+      return evaluate_polynomials<Kind, callback_form>(b, b.rows(function), find);
+    } else {
+      return evaluate_any_order<callback_form>(b, b.rows(function), find);
+    }
+  };
+  if constexpr (callback_form) {
+    return evaluate([c = b.coeff[function], piece = b.cell, site = b.site, x = b.x, size](i64 i) {
+      return Piece<T>{c + piece[i] * size, site[i] - x[i]};
+    });
+  } else {
+    return evaluate([c = b.coeff[function], cell = b.cell, site = b.site, grid = b.grid(), knot = b.ic, size](i64 i) {
+      i64 piece = std::clamp<i64>(i64(cell[i]) - 1, 0, grid.nx - 2);
+      if constexpr (std::is_same_v<Kind, QuadSubb>) piece += site[i] >= knot[piece + 1];
+      return Piece<T>{c + piece * size, site[i] - grid.at(piece)};
+    });
+  }
+}
+
+// Stores the function's value at breakpoint find(i) for every site i.
+template <class T, class Cell, class Find> i32 store_values(const Block<T, Cell>& b, i64 function, const Find& find) {
+  const Values<T> values = b.values(function);
+  const Rows<T> rows = b.rows(function);
+  for (i64 i = 0; i < b.n; ++i) *rows[i] = values[find(i)];
+  return ZQ_OK;
+}
+
+template <class Kind, bool callback_form, class T, class Cell> i32 evaluate(const Block<T, Cell>& b, i64 function) {
+  if constexpr (is_lookup<Kind>) {
+    if (b.nder != 1) return ZQ_ERR_LOOKUP_NDORDER;
+    if (!b.der4[0]) return ZQ_ERR_LOOKUP_VALUE;
+    return store_values(b, function, [&, grid = b.grid()](i64 i) { return LookUp::find(b, grid, i); });
+  } else if constexpr (is_step<Kind>) {
+    if (!b.der4[0]) return ZQ_OK;
+    if constexpr (callback_form) return store_values(b, function, [&](i64 i) { return Kind::grouped(b, i); });
+    return store_values(b, function, [&, grid = b.grid()](i64 i) { return Kind::plain(b, grid, i); });
+  } else {
+    return evaluate_pieces<Kind, callback_form>(b, function);
+  }
+}
+
+// Has the group's callback evaluate all functions, and puts its results in their places whatever its status.
+template <class T, class Cell> i32 call_back(const Block<T, Cell>& b) {
+  Buffer<T, 1024> r(b.ny * b.n * b.nder);
+  Buffer<i64, 2048> interval(b.n);
+  if (!r.data() || !interval.data()) return ZQ_ERR_NO_MEMORY;
+  i64 n = b.n;
+  std::copy_n(b.cell, n, interval.data());
+  const i32 status = b.cb(&n, interval.data(), b.site, r.data(), b.cb_params, nullptr);
+  const T* from = r.data();
+  for (i64 function = 0; function < b.ny; ++function) {
+    const Rows<T> rows = b.rows(function);
+    for (i64 i = 0; i < b.n; ++i, from += b.nder) std::copy_n(from, b.nder, rows[i]);
+  }
+  return status;
+}
+
+template <class Kind, bool callback_form, class T, class Cell> i32 run(Block<T, Cell> b) {
+  if constexpr (is_lookup<Kind>) {
+    const Grid<T> grid = b.grid();
+    for (i64 i = 0; i < b.n; ++i) {
+      if (LookUp::find(b, grid, i) < 0) return ZQ_ERR_LOOKUP_SITE;
+    }
+  }
+  if constexpr (callback_form) {
+    if (b.cb) return call_back(b);
+    i32 status = ZQ_OK;
+    for (i64 function = 0; function < b.ny && !status; ++function) status = evaluate<Kind, true>(b, function);
+    return status;
+  } else {
+    b.fn_stride = 0;  // `r` is the function's own
+    return evaluate<Kind, false>(b, b.fn);
+  }
+}
+
+}  // namespace evaluation

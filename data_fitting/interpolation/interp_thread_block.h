@@ -1,0 +1,162 @@
+// What stays the same through one interpolation: the call's arguments and what follows from them.
+#pragma once
+#include "data_fitting/zq_views.h"
+
+// Computation types: cells are returned when the bit is set, and given when the type is just that.
+inline constexpr i64 RETURN_CELLS = 2, GIVEN_CELLS = 4;
+
+inline constexpr i64 PIECE = 64;  // how many sites are searched and evaluated together
+
+// Where sites lie: left of the first breakpoint, right of the last one, or between. Each group has its own callback.
+enum SiteGroup { LEFT, INTERIOR, RIGHT };
+
+template <class T> struct GroupCallback {
+  ZqEvalCallback<T>* cb;
+  void* params;
+};
+
+// The arguments of an interpolation, in order.
+template <class T> struct InterpArguments {
+  const SplineTask<T>* task;
+  i64 type, method, nsite;
+  const T* site;
+  i64 site_hint, ndorder;
+  const void* dorder;
+  const T* data_hint;
+  T* r;
+  i64 r_hint;
+  void* cell;
+  ZqEvalCallback<T>* le_cb;
+  void* le_params;
+  ZqEvalCallback<T>* re_cb;
+  void* re_params;
+  ZqEvalCallback<T>* i_cb;
+  void* i_params;
+  ZqSearchCallback<T>* search_cb;
+  void* search_params;
+  const Services* services;
+
+  bool any_callback() const { return le_cb || re_cb || i_cb; }
+  GroupCallback<T> callback(SiteGroup group) const {
+    if (group == INTERIOR) return {i_cb, i_params};
+    return group == LEFT ? GroupCallback<T>{le_cb, le_params} : GroupCallback<T>{re_cb, re_params};
+  }
+  bool cells_exchanged() const { return type & RETURN_CELLS || type == GIVEN_CELLS; }
+
+  // The caller's flag for a derivative order.
+  i64 derivative_flag(i64 order) const {
+    return task->wide() ? static_cast<const i64*>(dorder)[order] : static_cast<const i32*>(dorder)[order];
+  }
+};
+
+// How far apart results lie, in one of the four layouts.
+struct ResultLayout {
+  i64 function, site, order;
+  bool native = false;  // as the evaluators write them
+
+  // False when there is no such layout.
+  bool set(i64 r_hint, i64 functions, i64 sites, i64 orders) {
+    switch (r_hint) {
+      case 0:
+      case 0x10:
+      case 0x80:
+        *this = {sites * orders, orders, 1, true};
+        return true;
+      case 0x20:
+        *this = {orders * sites, 1, sites};
+        return true;
+      case 0x100:
+        *this = {orders, functions * orders, 1};
+        return true;
+      case 0x200:
+        *this = {1, orders * functions, functions};
+        return true;
+      default:
+        return false;
+    }
+  }
+};
+
+template <class T> SiteGroup group_of(const Grid<T>& grid, T site) {
+  return grid.x[0] > site ? LEFT : site > grid.last() ? RIGHT : INTERIOR;
+}
+
+template <class T> struct InterpThreadBlock : InterpArguments<T> {
+  i64 kind, search_method;
+  Grid<T> grid;
+  Knots<T> knots;
+  i64 ny;
+  i64 nder = 0;      // derivative orders asked for
+  i64 der4[4] = {};  // the first four of them
+  i64 int_flags;
+  T site_step;
+  T search_param;
+  ResultLayout layout;
+  bool in_groups;
+
+  InterpThreadBlock(const InterpArguments<T>& arguments, i64 kind, i64 search_method)
+      : InterpArguments<T>(arguments),
+        kind(kind),
+        search_method(search_method),
+        grid(*arguments.task),
+        knots(grid, kind == KIND_SUBBOTIN ? arguments.task->ic : nullptr, arguments.task->ic_type),
+        ny(function_count(*arguments.task)) {
+    for (i64 order = 0; order < this->ndorder; ++order) {
+      const bool asked = this->derivative_flag(order);
+      nder += asked;
+      if (order < 4) der4[order] = asked;
+    }
+    if (nder == 0) nder = der4[0] = 1;
+    int_flags = this->task->wide() | (this->cells_exchanged() ? 2 : 0);
+    site_step = this->site_hint & SITES_UNIFORM ? even_step(this->site, this->nsite) : T(0);
+    search_param = search_parameter();
+    // The plain evaluators of Subbotin quadratics read every knot from the caller's array.
+    in_groups = this->any_callback() || (kind == KIND_SUBBOTIN && (!knots.ic || knots.even));
+  }
+
+  // The breakpoint that a piece is written around, where the pieces right of the last breakpoint count from there.
+  T origin(i64 piece, SiteGroup group) const {
+    if (!grid.uniform || group != RIGHT) return grid.at(piece);
+    return piece == grid.nx - 1 ? grid.last() : grid.last() - grid.h;
+  }
+
+  // How many results of a piece wait to be brought into the caller's layout.
+  i64 staged() const { return layout.native ? 0 : nder * ny * PIECE; }
+
+  // The piece that serves a site in `cell`. Look-up evaluators take the cell itself.
+  i64 piece(i64 cell, T site) const {
+    const i64 nx = grid.nx;
+    switch (kind) {
+      case KIND_LOOKUP:
+        return cell;
+      case KIND_SUBBOTIN:
+        cell = std::clamp<i64>(cell, 1, nx - 1);
+        return site >= knots.at(cell) ? cell : cell - 1;
+      case KIND_STEP_RIGHT:
+        if (site == grid.last()) return nx - 1;
+        [[fallthrough]];
+      case KIND_STEP_LEFT:
+        return std::clamp<i64>(cell - 1, 0, nx - 1);
+      default:
+        return std::clamp<i64>(cell - 1, 0, nx - 2);
+    }
+  }
+
+ private:
+  T search_parameter() const {
+    switch (search_method) {
+      case SEARCH_UNIFORM:
+      case SEARCH_UNI_USER_DEF:
+        return 1 / grid.h;
+      case SEARCH_QUASI_UNIFORM:
+        return T(grid.nx - 1) / (grid.last() - grid.x[0]);
+      case SEARCH_PEAK:
+        return this->data_hint[4];
+      case SEARCH_SORTED:
+      case SEARCH_HYBRID:
+        return this->task->bucket_scale;
+      default:
+        return 0;
+    }
+  }
+};

@@ -1,0 +1,93 @@
+// The interpolation entries. They check the call, choose how its sites are searched and its spline evaluated, and
+// spread large calls over the caller's threads.
+#include <atomic>
+
+#include "data_fitting/interpolation/pieces.hpp"
+#include "data_fitting/interpolation/single_site.hpp"
+#include "data_fitting/search/method.hpp"
+
+namespace {
+
+// A SplineKind, or a negative status.
+template <class T> i64 choose_kind(const InterpArguments<T>& a) {
+  const i64 order = a.task->order, type = a.task->type;
+  switch (order) {
+    case 0:
+      if (type == TYPE_LOOKUP) return KIND_LOOKUP;
+      if (type == TYPE_STEP_RIGHT) return KIND_STEP_RIGHT;
+      if (type == TYPE_STEP_LEFT) return KIND_STEP_LEFT;
+      // What is left to evaluate is up to the callbacks.
+      return a.le_cb && a.re_cb && a.i_cb ? KIND_ARBITRARY : i64(ZQ_ERR_TYPE);
+    case 2:
+      return KIND_LINEAR;
+    case 3:
+      return type == TYPE_STANDARD ? KIND_QUADRATIC : type == TYPE_SUBBOTIN ? KIND_SUBBOTIN : i64(ZQ_ERR_TYPE);
+    case 4:
+      return type == 0 || (type >= 2 && type <= 5) || type == 9 ? KIND_CUBIC : i64(ZQ_ERR_TYPE);
+    default:
+      return order >= 5 ? KIND_ARBITRARY : i64(ZQ_ERR_TYPE);
+  }
+}
+
+// Interpolates at all sites, on the caller's threads if they pay. Each thread has its slice of `staging`.
+template <class T, class Cell>
+i32 interpolate_on(const Threads& threads, const InterpThreadBlock<T>& b, PieceBuffers<T>& buffers, T* staging) {
+  i64 first = 0;
+  if (threads.count() > 1 && b.nsite > 512) {
+    // First by five pieces, then by one; up to a piece is left to this thread.
+    for (const i64 item_sites : {5 * PIECE, PIECE}) {
+      if (b.nsite - first <= PIECE) break;
+      const i64 items = (b.nsite - first) / item_sites;
+      std::atomic<i32> status = ZQ_OK;
+      threads.for_each(items, [&](i64 item, i64 thread) {
+        PieceBuffers<T> own;
+        const i64 begin = first + item * item_sites;
+        const i32 failure = Pieces<T, Cell>(b, own, staging + thread * b.staged()).run(begin, begin + item_sites);
+        if (failure < 0) status.store(failure, std::memory_order_relaxed);
+      });
+      if (status < 0) return status;
+      first += items * item_sites;
+    }
+  }
+  return first < b.nsite ? Pieces<T, Cell>(b, buffers, staging).run(first, b.nsite) : i32(ZQ_OK);
+}
+
+template <class T> i32 interpolate(const InterpArguments<T>& a) {
+  const i64 kind = choose_kind(a);
+  if (kind < 0) return i32(kind);
+  const i64 search_method =
+      a.type == GIVEN_CELLS ? i64(SEARCH_NONE) : choose_search(*a.task, a.site_hint, a.data_hint, a.search_cb);
+  if (search_method < 0) return i32(search_method);
+  if (is_single_site(a, kind)) return interpolate_single(a, search_method);
+
+  InterpThreadBlock<T> b(a, kind, search_method);
+  if (!b.layout.set(a.r_hint, b.ny, a.nsite, b.nder)) return ZQ_ERR_RESULT_HINT;
+  const bool wide = a.task->wide(), cells_exchanged = a.cells_exchanged();
+  if (a.nsite <= 31 && !wide && !cells_exchanged) {  // without memory and threads, unless there are many results
+    PieceBuffers<T> buffers;
+    Buffer<T, 32 * PIECE> staging(b.staged());
+    return staging.data() ? Pieces<T, i64>(b, buffers, staging.data()).run(0, a.nsite) : i32(ZQ_ERR_NO_MEMORY);
+  }
+
+  const Threads threads(a.services);
+  const Scratch block(sizeof(PieceBuffers<T>) + threads.count() * b.staged() * sizeof(T));
+  if (!block) return ZQ_ERR_NO_MEMORY;
+  PieceBuffers<T>* const buffers = block.as<PieceBuffers<T>>();
+  T* const staging = reinterpret_cast<T*>(buffers + 1);
+  return cells_exchanged && !wide ? interpolate_on<T, i32>(threads, b, *buffers, staging)
+                                  : interpolate_on<T, i64>(threads, b, *buffers, staging);
+}
+
+}  // namespace
+
+#define ZQ_DEFINE(P, T)                                                                                                \
+  i32 qor_zq_kernel_##P##ZQInterpolate1D(                                                                              \
+      const SplineTask<T>* task, i64 type, i64 method, i64 nsite, const T* site, i64 site_hint, i64 ndorder,           \
+      const void* dorder, const T* data_hint, T* r, i64 r_hint, void* cell, ZqEvalCallback<T>* le_cb, void* le_params, \
+      ZqEvalCallback<T>* re_cb, void* re_params, ZqEvalCallback<T>* i_cb, void* i_params,                              \
+      ZqSearchCallback<T>* search_cb, void* search_params, const Services* services) {                                 \
+    return interpolate<T>({task,   type,      method, nsite,    site,      site_hint,     ndorder,                     \
+                           dorder, data_hint, r,      r_hint,   cell,      le_cb,         le_params,                   \
+                           re_cb,  re_params, i_cb,   i_params, search_cb, search_params, services});                  \
+  }
+ZQ_PRECISIONS(ZQ_DEFINE)

@@ -1,0 +1,175 @@
+// The construction of natural cubic splines.
+
+// At -O2 GCC doesn't vectorise loops of unknown length.
+#pragma GCC optimize("tree-vectorize", "vect-cost-model=dynamic")
+
+#include "data_fitting/natural/system.h"
+#include "data_fitting/zq_exports.h"
+#include "qor_blas.h"
+
+namespace {
+
+template <class T, bool even> class NaturalCubic {
+ public:
+  // Each slice of the scratch memory serves one function at a time.
+  static i64 scratch_size(const SplineTask<T>& task, i64 slices) { return (5 + 2 * slices) * task.nx; }
+
+  NaturalCubic(const SplineTask<T>& task, Ends ends, T* scratch, i64 slices)
+      : task_(task),
+        n_(task.nx),
+        system_(task, ends, scratch),
+        dl_(scratch + n_),
+        d_(dl_ + n_),
+        du_(d_ + n_),
+        derivatives_(du_ + n_),
+        corners_(derivatives_ + slices * n_),
+        values_(corners_ + n_) {}
+
+  // Two or three breakpoints need no solver.
+  i32 build_small() const {
+    if (system_.is_periodic() && task_.y_hint == Y_COLUMNS && !are_closed(task_)) return ZQ_ERR_PERIODIC;
+    for (i64 j = 0; j < function_count(task_); ++j) {
+      gather(j, 0);
+      system_.solve_directly(values(j, 0), derivatives(0));
+      store(j, 0);
+    }
+    return ZQ_OK;
+  }
+
+  // Solves for all functions at once, with a slice for each.
+  i32 build_together() const {
+    const i64 functions = function_count(task_);
+    const bool periodic = system_.is_periodic(), single = functions == 1 && !periodic;
+    system_.fill_matrix(dl_, d_, du_);
+    if (!single && !factorise()) return ZQ_ERR_SOLVER;
+    if (periodic && !are_closed(task_)) return ZQ_ERR_PERIODIC;
+    for (i64 j = 0; j < functions; ++j) {
+      gather(j, j);
+      system_.fill_sums(values(j, j), derivatives(j));
+    }
+    if (periodic) system_.fill_corners(corners_);
+    if (single ? !factorise_and_solve() : !solve(derivatives(0), functions + periodic)) return ZQ_ERR_SOLVER;
+    for (i64 j = 0; j < functions; ++j) {
+      if (periodic) close(derivatives(j), false);
+      store(j, j);
+    }
+    return ZQ_OK;
+  }
+
+  // Solves for one function after another, with a slice for each thread.
+  i32 build_apart(const Threads& threads) const {
+    const i64 functions = function_count(task_);
+    system_.fill_matrix(dl_, d_, du_);
+    if (!factorise()) return ZQ_ERR_SOLVER;
+    const Scratch scratch(functions * sizeof(i32));
+    if (!scratch) return ZQ_ERR_NO_MEMORY;
+    if (system_.is_periodic()) {
+      system_.fill_corners(corners_);
+      if (!solve(corners_, 1)) return ZQ_ERR_SOLVER;
+    }
+    i32* const status = scratch.as<i32>();
+    threads.for_each(functions, [&](i64 j, i64 thread) { status[j] = build_one(j, thread); });
+    for (i64 j = 0; j < functions; ++j) {
+      if (status[j]) return status[j];
+    }
+    return ZQ_OK;
+  }
+
+ private:
+  i32 build_one(i64 j, i64 slice) const {
+    if (system_.is_periodic() && !is_closed(task_, j)) return ZQ_ERR_PERIODIC;
+    gather(j, slice);
+    system_.fill_sums(values(j, slice), derivatives(slice));
+    if (!solve(derivatives(slice), 1)) return ZQ_ERR_SOLVER;
+    if (system_.is_periodic()) close(derivatives(slice), true);
+    store(j, slice);
+    return ZQ_OK;
+  }
+
+  T* derivatives(i64 slice) const { return derivatives_ + slice * n_; }
+  void store(i64 j, i64 slice) const { system_.store(values(j, slice), derivatives(slice), task_.coeff[j]); }
+
+  // A function's values one after another: where the task has them, or in the slice's copy.
+  const T* values(i64 j, i64 slice) const {
+    const Values<T> y(task_, j);
+    return y.stride == 1 ? y.p : values_ + slice * n_;
+  }
+  void gather(i64 j, i64 slice) const {
+    const Values<T> y(task_, j);
+    for (i64 i = 0; y.stride != 1 && i < n_; ++i) values_[slice * n_ + i] = y[i];
+  }
+
+  bool factorise() const {
+    const i32 n = i32(n_);
+    i32 info = 0;
+    by_precision<T>(sdttrfb_4zql, ddttrfb_4zql)(&n, dl_, d_, du_, &info);
+    return info == 0;
+  }
+  bool solve(T* sums, i64 count) const {
+    const i32 n = i32(n_), columns = i32(count);
+    i32 info = 0;
+    by_precision<T>(sdttrsb_4zql, ddttrsb_4zql)("N", &n, &columns, dl_, d_, du_, sums, &n, &info);
+    return info == 0;
+  }
+  bool factorise_and_solve() const {
+    const i32 n = i32(n_), columns = 1;
+    i32 info = 0;
+    by_precision<T>(sdtsvb_4zql, ddtsvb_4zql)(&n, &columns, dl_, d_, du_, derivatives(0), &n, &info);
+    return info == 0;
+  }
+
+  // Makes up for the corners that the cyclic matrix was solved without. Functions solved apart are rounded another way.
+  void close(T* d, bool apart) const {
+    const T* z = corners_;
+    const T scale = 1 / (1 + z[0] + z[n_ - 2]), sum = d[0] + d[n_ - 2];
+    if (apart) {
+      for (i64 i = 0; i < n_ - 1; ++i) d[i] = std::fma(-(sum * scale), z[i], d[i]);
+    } else {
+      for (i64 i = 0; i < n_ - 1; ++i) d[i] = std::fma(-scale, sum * z[i], d[i]);
+    }
+    d[n_ - 1] = d[0];
+  }
+
+  const SplineTask<T>& task_;
+  i64 n_;
+  System<T, even> system_;
+  T *dl_, *d_, *du_;  // the matrix, then its factors
+  T* derivatives_;    // each slice's sums of the rows, then the solution
+  T* corners_;        // one more such column
+  T* values_;         // each slice's copy of values that lie apart
+};
+
+template <class T, bool even> i32 build(const SplineTask<T>& task, Ends ends, const Services* services) {
+  const i64 n = task.nx, functions = function_count(task);
+  const Threads threads(services, functions);
+  const bool apart = threads.count() > 1 && n >= 300 && (n >= 600 || threads.count() >= 8);
+  const i64 slices = n <= 3 ? 1 : apart ? threads.count() : functions;
+
+  const Scratch scratch(NaturalCubic<T, even>::scratch_size(task, slices) * sizeof(T));
+  if (!scratch) return ZQ_ERR_NO_MEMORY;
+  const NaturalCubic<T, even> spline(task, ends, scratch.as<T>(), slices);
+  return n <= 3 ? spline.build_small() : apart ? spline.build_apart(threads) : spline.build_together();
+}
+
+template <class T> i32 construct(const SplineTask<T>& task, i64 method, const Services* services) {
+  Ends ends;
+  if (method != 0) return ZQ_ERR_METHOD;
+  if (task.nx < (task.bc_type == BC_NOT_A_KNOT ? 3 : 2)) return ZQ_ERR_NX;
+  if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
+  if (!ends_of(task.bc_type, ends)) return ZQ_ERR_BC_TYPE;
+  const bool for_periodic = task.type == TYPE_STANDARD || task.type == TYPE_HERMITE;
+  if (!task.bc && (ends.have_values() || (ends.left == End::periodic && for_periodic))) return ZQ_ERR_BC;
+  if (const i32 missing = check_arrays(task)) return missing;
+  // The solver counts in 32 bits.
+  if (task.nx > INT32_MAX) return ZQ_ERR_NX;
+  if (function_count(task) >= INT32_MAX) return ZQ_ERR_NY;
+  return task.x_hint & X_UNIFORM ? build<T, true>(task, ends, services) : build<T, false>(task, ends, services);
+}
+
+}  // namespace
+
+#define CONSTRUCTION(P, T)                                                                                   \
+  i32 qor_zq_kernel_##P##ZQNaturalCubicSpline1D(SplineTask<T>* task, i64, i64 method, const Services* svc) { \
+    return construct(*task, method, svc);                                                                    \
+  }
+ZQ_PRECISIONS(CONSTRUCTION)

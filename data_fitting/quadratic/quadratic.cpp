@@ -1,0 +1,52 @@
+// The construction of quadratic splines. All of it runs on the calling thread.
+#include "data_fitting/quadratic/standard.h"
+#include "data_fitting/quadratic/subbotin.h"
+
+namespace {
+
+template <class T> i32 construct_standard(const SplineTask<T>& task) {
+  if (task.bc_type != BC_QUADRATIC) return ZQ_ERR_BC_TYPE;
+  if (!task.bc) return ZQ_ERR_BC;
+  if (const i32 missing = check_arrays(task)) return missing;
+  for (i64 j = 0; j < function_count(task); ++j) build_standard(task, j);
+  return ZQ_OK;
+}
+
+template <class T> i32 construct_subbotin(const SplineTask<T>& task) {
+  Ends ends;
+  if (!(task.ic_type & 8)) return ZQ_ERR_IC_TYPE;
+  if (!ends_of(task.bc_type, ends) || ends.left == End::not_a_knot || ends.left == End::periodic) return ZQ_ERR_BC_TYPE;
+  if (ends.have_values() && !task.bc) return ZQ_ERR_BC;
+  if (const i32 missing = check_arrays(task)) return missing;
+  if (task.nx < 2) return ZQ_OK;
+  if (task.nx > INT32_MAX) return ZQ_ERR_NX;  // more than the solver counts
+
+  const Scratch scratch(Subbotin<T>::scratch_size(task.nx) * sizeof(T));
+  if (!scratch) return ZQ_ERR_NO_MEMORY;
+  const Subbotin<T> spline(task, ends, scratch.as<T>());
+  if (!spline.knots_fit()) return ZQ_ERR_IC;
+  for (i64 j = 0; j < function_count(task); ++j) {
+    if (const i32 status = spline.build(j)) return status;
+  }
+  return ZQ_OK;
+}
+
+template <class T> i32 construct(const SplineTask<T>& task) {
+  if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
+  switch (task.type) {
+    case TYPE_STANDARD:
+      return construct_standard(task);
+    case TYPE_SUBBOTIN:
+      return construct_subbotin(task);
+    default:
+      return ZQ_ERR_METHOD;
+  }
+}
+
+}  // namespace
+
+#define CONSTRUCTION(P, T)                                                                     \
+  i32 qor_zq_kernel_##P##ZQQuadraticSpline1D(SplineTask<T>* task, i64, i64, const Services*) { \
+    return construct(*task);                                                                   \
+  }
+ZQ_PRECISIONS(CONSTRUCTION)

@@ -1,0 +1,23 @@
+// The standard quadratic spline: one piece to an interval, with a continuous derivative. The value in the middle of
+// the first interval settles that of every other.
+#pragma once
+#include "data_fitting/construction.h"
+
+template <class T> void build_standard(const SplineTask<T>& task, i64 function) {
+  const Grid<T> grid(task);
+  const Values<T> y(task, function);
+  T* c = task.coeff[function];
+  T middle = task.bc[0], h = 0;
+  for (i64 i = 0; i < task.nx - 1; ++i, c += 3) {
+    const T last_h = h;
+    h = grid.uniform ? grid.h : grid.x[i + 1] - grid.x[i];
+    const T left = y[i], right = y[i + 1];
+    if (i > 0) {
+      const T ratio = grid.uniform ? T(1) : h / last_h;
+      middle = T(0.25) * (3 * left + right) + ratio * (T(0.25) * (y[i - 1] + 3 * left) - middle);
+    }
+    c[0] = left;
+    c[1] = (4 * (middle - left) - (right - left)) / h;
+    c[2] = 2 * ((right - middle) - (middle - left)) / (h * h);
+  }
+}

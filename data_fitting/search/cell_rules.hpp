@@ -1,0 +1,159 @@
+// How each search method finds the cell of one site s: 0 left of the breakpoints, nx right of them, and between them
+// the number of breakpoints that are not above s, but nx - 1 at the last one.
+//
+// A rule is a function object. It also tells from how many sites on the caller's threads pay.
+#pragma once
+#include "data_fitting/search/buckets.hpp"
+#include "vector_math/lanes.h"
+
+// How many of a register's breakpoints don't lie beyond s.
+template <class T> i64 passed(const T* x, T s) { return __builtin_popcount(bits(Lanes<T>::load(x) <= s)); }
+
+// The first breakpoint beyond s, between one that isn't beyond it and one that is.
+template <class T> i64 bisect(const T* x, i64 lo, i64 hi, T s) {
+  while (hi - lo > 1) {
+    const i64 middle = lo + (hi - lo) / 2;
+    (x[middle] > s ? hi : lo) = middle;
+  }
+  return hi;
+}
+
+// The cell of s, which lies above `cell`. The steps grow, so that near cells are found at once and far ones soon.
+template <class T> i64 cell_above(const T* x, i64 nx, i64 cell, T s) {
+  i64 step = 1;
+  while (cell + step < nx && !(x[cell + step] > s)) cell += step, step *= 2;
+  return bisect(x, cell, std::min(cell + step, nx), s);
+}
+
+// The cell of s, found outward from a guess. A site that is no number keeps the guess.
+template <class T> i64 cell_near(const T* x, i64 nx, i64 guess, T s) {
+  if (guess < nx && s >= x[guess]) return cell_above(x, nx, guess, s);
+  i64 cell = guess, step = 1;
+  while (cell - step >= 0 && x[cell - step] > s) cell -= step, step *= 2;
+  return bisect(x, std::max<i64>(cell - step, -1), cell, s);
+}
+
+// The cells per unit of length, for nx breakpoints between two ends.
+template <class T> T cell_density(T first, T last, i64 nx) { return T(double(nx - 1) / double(last - first)); }
+
+// The cell of a site that isn't left of the first breakpoint, by the mean density alone.
+template <class T> i64 even_cell(T first, T density, i64 nx, T s) {
+  const T cells = (s - first) * density;
+  return cells < T(0x1p62) ? std::min(i64(cells) + 1, nx) : nx;
+}
+
+// On a uniform grid the arithmetic decides, also when it rounds a site over a breakpoint.
+template <class T> struct UniformRule {
+  T first, last, density;
+  i64 nx;
+
+  i64 operator()(T s, i64 /* guess */ = 0) const {
+    if (s == last) return nx - 1;
+    return first <= s ? even_cell(first, density, nx, s) : 0;
+  }
+  static bool threads_pay(i64 nsite, i64) { return nsite > (Prec<T>::is_double ? 5000 : 8192); }
+};
+
+template <class T> struct QuasiUniformRule {
+  const T* x;
+  i64 nx;
+  T density;
+
+  i64 operator()(T s) const {
+    if (!(x[0] <= s)) return 0;
+    if (s == x[nx - 1]) return nx - 1;
+    const i64 guess = even_cell(x[0], density, nx, s);
+    constexpr i64 lanes = Lanes<T>::count;
+    if (nx >= lanes) {  // as a rule the cell is one of a few around the guess
+      const i64 lo = std::clamp<i64>(guess - lanes / 2, 0, nx - lanes), n = passed(x + lo, s);
+      if (0 < n && n < lanes) return lo + n;
+    }
+    return cell_near(x, nx, guess, s);
+  }
+  bool threads_pay(i64 nsite, i64 threads) const {
+    return nsite > 300 || (nsite > 150 && (nx >= 600 || (threads >= 4 && nx >= 40)));
+  }
+};
+
+// Goes up from the cell of the site before. Sites that don't ascend get no smaller cells.
+template <class T> struct SortedRule {
+  const T* x;
+  i64 nx;
+  i64 cell;
+
+  i64 operator()(T s) {
+    if (cell < nx && x[cell] > s) return cell;
+    if (s == x[nx - 1]) return nx - 1;
+    if (cell < nx) cell = cell_above(x, nx, cell, s);
+    return cell;
+  }
+  static bool threads_pay(i64 nsite, i64) { return nsite > 3000; }
+};
+
+// Goes out from the cell round which the caller expects the sites.
+template <class T> struct PeakRule {
+  const T* x;
+  i64 nx;
+  i64 peak;
+
+  i64 operator()(T s) const { return s == x[nx - 1] ? nx - 1 : cell_near(x, nx, peak, s); }
+  bool threads_pay(i64 nsite, i64) const { return nsite > 1200 || nx > 1200; }
+};
+
+// Narrows the breakpoints of the site's bucket, or all of them when the task has no table, down to the cell. It does so
+// without branches that depend on the site, which the processor could only guess.
+template <class T> struct HybridRule {
+  static constexpr i64 few_breakpoints = Prec<T>::is_double ? 16 : 32;
+  static constexpr i64 window = 32;
+
+  const T* x;
+  i64 nx;
+  T first, last;
+  const i64* table;
+  i64 count;
+  T scale;
+  i64 all[2];
+  i64 nan_cell;
+
+  HybridRule(const T* x, i64 nx, const i64* table, i64 count, T scale)
+      : x(x), nx(nx), first(x[0]), last(x[nx - 1]), table(table), count(count), scale(scale), all{0, nx - 1} {
+    i64 lo = bracket(0)[0], hi = bracket(0)[1];
+    while (hi - lo > 40) lo += (hi - lo) / 2;
+    nan_cell = hi - lo > 1 ? lo : hi;
+    if (nx < window) this->table = nullptr;
+  }
+
+  const i64* bracket(i64 bucket) const { return table ? table + 2 * bucket : all; }
+
+  i64 operator()(T s) const {
+    if (!(first <= s && s < last)) return outside(s);
+    const i64* const ends = bracket(bucket_of(s, first, scale, count));
+    i64 lo = ends[0];
+    auto skip = [&](i64 n) { lo += x[lo + n] <= s ? n : 0; };
+    for (i64 n = ends[1] - lo; n > (nx < window ? 1 : window); n -= n / 2) skip(n / 2);
+    if (nx < window) return lo + 1;
+
+    constexpr i64 lanes = Lanes<T>::count;
+    lo = std::min(lo, nx - window);
+    for (i64 n = window / 2; n >= 2 * lanes; n /= 2) skip(n);
+    return lo + passed(x + lo, s) + passed(x + lo + lanes, s);
+  }
+  i64 outside(T s) const { return s < first ? 0 : s > last ? nx : s == last ? nx - 1 : nan_cell; }
+
+  bool threads_pay(i64 nsite, i64 threads) const {
+    if (nx <= few_breakpoints) return false;
+    return nsite > (Prec<T>::is_double ? 2000 : 1000) || (nsite > 600 && threads <= 4) || (nsite > 300 && threads == 2);
+  }
+};
+
+// Corrects a caller's guess. A guess stands for both ends of its cell.
+template <class T> struct GuessRule {
+  const T* x;
+  i64 nx;
+
+  i64 operator()(T s, i64 guess) const {
+    guess = std::clamp<i64>(guess, 0, nx);
+    if (guess < nx && s == x[guess]) return guess;
+    return s == x[nx - 1] ? nx - 1 : cell_near(x, nx, guess, s);
+  }
+};

@@ -1,0 +1,63 @@
+// The cells of a row of sites by one rule.
+#pragma once
+#include "data_fitting/search/cell_rules.hpp"
+
+template <class T, class Cell, class Rule> void find_cells(Rule& rule, const T* site, i64 n, Cell* cell) {
+  for (i64 i = 0; i < n; ++i) cell[i] = Cell(rule(site[i]));
+}
+
+// Stores two registers of cells that lie some steps above another cell. The steps are negative.
+template <class Cell, class Steps> void store_cells(Cell* cell, i64 from, Steps low, Steps high) {
+  constexpr int lanes = sizeof(Steps) / sizeof(low[0]);
+  typedef Cell Cells __attribute__((vector_size(lanes * sizeof(Cell)), aligned(sizeof(Cell)), may_alias));
+  if constexpr (sizeof(Cell) < sizeof(low[0])) {
+    const I8 both = __builtin_shufflevector(I8(low), I8(high), 0, 2, 4, 6, 8, 10, 12, 14);
+    _mm256_storeu_si256(reinterpret_cast<__m256i_u*>(cell), __m256i(i32(from) - both));
+  } else {
+    reinterpret_cast<Cells*>(cell)[0] = Cell(from) - __builtin_convertvector(low, Cells);
+    reinterpret_cast<Cells*>(cell)[1] = Cell(from) - __builtin_convertvector(high, Cells);
+  }
+}
+
+// Four registers of sites at once: the cell of each lies as many steps further as there are breakpoints not beyond it.
+// False, and nothing is done, if they don't ascend or pass too many breakpoints.
+template <class T, class Cell> bool find_sorted_group(SortedRule<T>& rule, const T* site, Cell* cell) {
+  using L = Lanes<T>;
+  constexpr i64 lanes = L::count;
+  const T* const x = rule.x + rule.cell;
+  const T last = site[4 * lanes - 1];
+  const i64 most_steps = std::min<i64>(rule.nx - 1 - rule.cell, 128) / lanes * lanes;
+  if (most_steps <= 0 || !(last < x[most_steps])) return false;
+  const Register<T> a = L::load(site), b = L::load(site + lanes), c = L::load(site + 2 * lanes),
+                    d = L::load(site + 3 * lanes);
+  const Mask<T> ascending = (a <= L::load(site + 1)) & (b <= L::load(site + lanes + 1)) &
+                            (c <= L::load(site + 2 * lanes + 1)) & (L::load(site + 3 * lanes - 1) <= d);
+  if (bits(ascending) != (1u << lanes) - 1) return false;
+
+  Mask<T> a_steps{}, b_steps{}, c_steps{}, d_steps{};
+  i64 steps = 0;
+  for (i64 k = 0; x[k] <= last; k += lanes) {
+#pragma GCC unroll 8
+    for (i64 j = k; j < k + lanes; ++j) {
+      a_steps += a >= x[j];
+      b_steps += b >= x[j];
+      c_steps += c >= x[j];
+      d_steps += d >= x[j];
+    }
+    steps += passed(x + k, last);
+  }
+  store_cells(cell, rule.cell, a_steps, b_steps);
+  store_cells(cell + 2 * lanes, rule.cell, c_steps, d_steps);
+  rule.cell += steps;
+  return true;
+}
+
+template <class T, class Cell> void find_cells(SortedRule<T>& rule, const T* site, i64 n, Cell* cell) {
+  constexpr i64 group = 4 * Lanes<T>::count;
+  SortedRule<T> own_rule = rule;
+  for (i64 i = 0; i < n; i += group) {
+    if (n - i >= group && find_sorted_group(own_rule, site + i, cell + i)) continue;
+    for (i64 k = i; k < std::min(i + group, n); ++k) cell[k] = Cell(own_rule(site[k]));
+  }
+  rule = own_rule;
+}

@@ -1,0 +1,103 @@
+// Queries of a task. Of a task of unknown kind they tell nothing.
+#include "data_fitting/zq_exports.h"
+
+namespace {
+
+template <class T> i32 get_pointer(const SplineTask<T>* task, i64 attribute, const T** out) {
+  if (!task) return ZQ_ERR_NULL_TASK;
+  if (!out) return ZQ_ERR_NULL_OUTPUT;
+  if (task->kind != 1) return ZQ_OK;
+  switch (attribute) {
+    case ZQ_ATTR_X:
+      *out = task->x;
+      return ZQ_OK;
+    case ZQ_ATTR_Y:
+      *out = task->y ? task->y[0] : nullptr;
+      return ZQ_OK;
+    case ZQ_ATTR_IC:
+      *out = task->ic;
+      return ZQ_OK;
+    case ZQ_ATTR_BC:
+      *out = task->bc;
+      return ZQ_OK;
+    case ZQ_ATTR_COEFF:
+      *out = task->coeff ? task->coeff[0] : nullptr;
+      return ZQ_OK;
+    default:
+      return ZQ_ERR_ATTRIBUTE;
+  }
+}
+
+template <class T> i32 get_function_pointer(const SplineTask<T>* task, i64 attribute, i64 index, const T** out) {
+  if (!task) return ZQ_ERR_NULL_TASK;
+  if (!out) return ZQ_ERR_NULL_OUTPUT;
+  if (index < 0 || index >= task->ny) return ZQ_ERR_INDEX;
+  if (task->kind != 1) return ZQ_OK;
+  if (attribute != ZQ_ATTR_Y && attribute != ZQ_ATTR_COEFF) return ZQ_ERR_ATTRIBUTE;
+  if (attribute == ZQ_ATTR_Y && task->y_hint == Y_COLUMNS) return ZQ_ERR_YHINT;
+  T** const array = attribute == ZQ_ATTR_Y ? task->y : task->coeff;
+  *out = array ? array[index] : nullptr;
+  return ZQ_OK;
+}
+
+template <class T> i32 get_value(const SplineTask<T>* task, i64 attribute, void* out) {
+  i64 value;
+  switch (attribute) {
+    case ZQ_ATTR_NX:
+      value = task->nx;
+      break;
+    case ZQ_ATTR_XHINT:
+      value = task->x_hint;
+      break;
+    case ZQ_ATTR_NY:
+      value = task->ny;
+      break;
+    case ZQ_ATTR_YHINT:
+      value = task->y_hint;
+      break;
+    case ZQ_ATTR_ORDER:
+      value = task->order;
+      break;
+    case ZQ_ATTR_TYPE:
+      value = task->type;
+      break;
+    case ZQ_ATTR_IC_TYPE:
+      value = task->ic_type;
+      break;
+    case ZQ_ATTR_BC_TYPE:
+      value = task->bc_type;
+      break;
+    case ZQ_ATTR_COEFF_HINT:
+      value = task->coeff_hint;
+      break;
+    case ZQ_ATTR_FLAG:
+      value = task->flag;
+      break;
+    default:
+      return ZQ_ERR_ATTRIBUTE;
+  }
+  if (task->wide()) {
+    *static_cast<i64*>(out) = value;
+  } else {
+    *static_cast<i32*>(out) = i32(value);
+  }
+  return ZQ_OK;
+}
+
+}  // namespace
+
+#define ZQ_DEFINE(P, T)                                                                                    \
+  i32 qor_zq_kernel_##P##QueryPtr(const SplineTask<T>* task, i64 attribute, const T** out) {               \
+    return get_pointer(task, attribute, out);                                                              \
+  }                                                                                                        \
+  i32 qor_zq_kernel_##P##QueryIdxPtr(const SplineTask<T>* task, i64 attribute, i64 index, const T** out) { \
+    return get_function_pointer(task, attribute, index, out);                                              \
+  }
+ZQ_PRECISIONS(ZQ_DEFINE)
+
+i32 qor_zq_kernel_iQueryVal(TaskHead* task, i64 attribute, void* out) {
+  if (!task) return ZQ_ERR_NULL_TASK;
+  if (!out) return ZQ_ERR_NULL_OUTPUT;
+  if (task->kind != 1) return ZQ_OK;
+  return with_precision(task, [=](auto* typed) { return get_value(typed, attribute, out); });
+}

@@ -1,0 +1,122 @@
+// Views through which constructions, searches, evaluators and integrators see a task and their surroundings.
+#pragma once
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <type_traits>
+
+#include "data_fitting/zq_types.h"
+
+// What differs between the precisions.
+template <class T> struct Prec {
+  static constexpr bool is_double = std::is_same_v<T, double>;
+  static constexpr double akima_threshold = is_double ? 1e-10 : 1e-6;         // for the sum of the weights
+  static constexpr T lookup_tolerance = is_double ? T(0x1p-40) : T(0x1p-12);  // between a site and its breakpoint
+};
+
+// The step of `n` evenly spaced points between two ends.
+template <class T> T even_step(const T* ends, i64 n) { return n < 2 ? T(0) : (ends[1] - ends[0]) / T(n - 1); }
+
+// The breakpoints; a uniform grid holds only its two ends.
+template <class T> struct Grid {
+  const T* x;
+  i64 nx;
+  bool uniform;
+  T h = 0;  // the step of a uniform grid, else 0
+
+  Grid(const T* x, i64 nx, i64 x_hint) : x(x), nx(nx), uniform(x_hint & X_UNIFORM) {
+    if (uniform) h = even_step(x, nx);
+  }
+  explicit Grid(const SplineTask<T>& task) : Grid(task.x, task.nx, task.x_hint) {}
+
+  T at(i64 i) const { return uniform ? std::fma(h, T(i), x[0]) : x[i]; }
+  T last() const { return uniform ? x[1] : x[nx - 1]; }
+};
+
+template <class T> i64 function_count(const SplineTask<T>& task) { return std::max<i64>(task.ny, 1); }
+
+// One function's values at the breakpoints.
+template <class T> struct Values {
+  const T* p;
+  i64 stride;
+
+  Values(T* const* y, i64 y_hint, i64 ny, i64 function)
+      : p(y_hint == Y_COLUMNS ? y[0] + function : y[function]), stride(y_hint == Y_COLUMNS ? ny : 1) {}
+  Values(const SplineTask<T>& task, i64 function) : Values(task.y, task.y_hint, function_count(task), function) {}
+
+  T operator[](i64 i) const { return p[i * stride]; }
+};
+
+// The knots t[0..nx] of a Subbotin quadratic; piece i runs from t[i] to t[i+1] around breakpoint i. The interior ones
+// are the caller's, or evenly spaced between the two that the caller gives, or midpoints.
+template <class T> struct Knots {
+  Grid<T> grid;
+  const T* ic;
+  bool even;
+  T step = 0;
+
+  Knots(const Grid<T>& grid, const T* ic, i64 ic_type) : grid(grid), ic(ic), even(ic && (ic_type & 12) == 12) {
+    if (even) step = even_step(ic, grid.nx - 1);
+    // This construction has its own rounding of a uniform grid's step.
+    if (grid.uniform) this->grid.h = (grid.x[1] - grid.x[0]) * (1 / T(grid.nx - 1));
+  }
+
+  T at(i64 i) const {
+    if (i == 0) return grid.x[0];
+    if (i == grid.nx) return grid.last();
+    if (!ic) return (grid.at(i) + grid.at(i - 1)) * T(0.5);
+    return even ? std::fma(T(i - 1), step, ic[0]) : ic[i];
+  }
+};
+
+// A block of memory, freed on every way out; false when there was none to be had.
+class Scratch {
+  void* block_;
+
+ public:
+  explicit Scratch(std::size_t bytes) : block_(qor_serv_allocate(bytes, 128)) {}
+  Scratch(const Scratch&) = delete;
+  Scratch& operator=(const Scratch&) = delete;
+  ~Scratch() {
+    if (block_) qor_serv_deallocate(block_);
+  }
+
+  explicit operator bool() const { return block_; }
+  template <class T> T* as() const { return static_cast<T*>(block_); }
+};
+
+// Room for `n` values: its own up to `Own` of them, else allocated. data() is null when there was none to be had.
+template <class T, i64 Own> class Buffer {
+  T own_[Own];
+  T* data_;
+
+ public:
+  explicit Buffer(i64 n) : data_(n > Own ? static_cast<T*>(qor_serv_allocate(n * sizeof(T), 128)) : own_) {}
+  Buffer(const Buffer&) = delete;
+  Buffer& operator=(const Buffer&) = delete;
+  ~Buffer() {
+    if (data_ && data_ != own_) qor_serv_deallocate(data_);
+  }
+
+  T* data() { return data_; }
+};
+
+// The caller's threads.
+class Threads {
+  const Services* services_;
+  i64 count_;
+
+ public:
+  // At most `items` of them, when there are no more.
+  explicit Threads(const Services* services, i64 items = INT64_MAX)
+      : services_(services), count_(std::max<i64>(std::min(services->thread_count(), items), 1)) {}
+
+  i64 count() const { return count_; }
+
+  // Calls body(item, thread) once for each item. No two calls at a time have the same thread below count().
+  template <class Body> void for_each(i64 items, const Body& body) const {
+    services_->parallel_for(
+        items, std::min(items, count_), const_cast<Body*>(&body),
+        [](i64 item, i64 thread, i64, void* context) { (*static_cast<const Body*>(context))(item, thread); });
+  }
+};

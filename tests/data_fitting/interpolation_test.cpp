@@ -1,0 +1,486 @@
+// Interpolation of whole tasks. However the same results are asked for, they are the same.
+#include <atomic>
+
+#include "data_fitting/interpolation/interp_thread_block.h"
+#include "spline_problem.h"
+
+namespace {
+
+#define ZQ_OVERLOADS(P, T)                                                                                            \
+  i32 new_task(SplineTask<T>** task, auto... rest) { return qor_zq_kernel_##P##NewTask1D(task, rest...); }            \
+  i32 set_spline(SplineTask<T>* task, auto... rest) { return qor_zq_kernel_##P##EditPPSpline1D(task, rest...); }      \
+  i32 interpolate(const InterpArguments<T>& a) {                                                                      \
+    return qor_zq_kernel_##P##ZQInterpolate1D(a.task, a.type, a.method, a.nsite, a.site, a.site_hint, a.ndorder,      \
+                                              a.dorder, a.data_hint, a.r, a.r_hint, a.cell, a.le_cb, a.le_params,     \
+                                              a.re_cb, a.re_params, a.i_cb, a.i_params, a.search_cb, a.search_params, \
+                                              a.services);                                                            \
+  }
+ZQ_PRECISIONS(ZQ_OVERLOADS)
+
+// A task with some spline, and calls of its interpolation.
+template <class T> class Spline {
+  std::vector<T> x_, y_, coeff_;
+
+ public:
+  i64 nx, ny, order;
+  bool uniform;
+  SplineTask<T>* task = nullptr;
+  InterpArguments<T> call{};  // all but sites, derivative flags, results and cells
+  std::vector<i64> flags = {1};
+  std::vector<i64> cells;
+
+  Spline(i64 nx, i64 ny, i64 order, i64 type = TYPE_STANDARD, bool uniform = false)
+      : x_(breakpoints<T>(nx, uniform)),
+        y_(nx * ny),
+        coeff_(nx * ny * order),
+        nx(nx),
+        ny(ny),
+        order(order),
+        uniform(uniform) {
+    for (std::size_t i = 0; i < y_.size(); ++i) y_[i] = T(std::sin(double(i * i)));
+    for (std::size_t i = 0; i < coeff_.size(); ++i) coeff_[i] = T(std::cos(double(i * i)));
+    EXPECT_EQ(new_task(&task, nx, x_.data(), i64(uniform ? X_UNIFORM : 0), ny, y_.data(), i64(0), 0), 0);
+    EXPECT_EQ(set_spline(task, order, type, BC_FREE_END, nullptr, i64(0), nullptr, coeff_.data(), i64(0)), 0);
+    reset();
+  }
+  ~Spline() {
+    TaskHead* head = task;
+    qor_zq_kernel_DeleteTask(&head);
+  }
+  Spline(const Spline&) = delete;
+
+  void reset() {
+    task->int64_flag = 0;
+    call = {};
+    call.task = task;
+    call.services = core_services();
+  }
+
+  T breakpoint(i64 i) const { return uniform ? std::fma((x_[1] - x_[0]) / T(nx - 1), T(i), x_[0]) : x_[i]; }
+  T last() const { return x_.back(); }
+  i64 cell(T site) const {
+    if (site == last()) return nx - 1;
+    i64 cell = 0;
+    while (cell < nx && breakpoint(cell) <= site) ++cell;
+    return cell;
+  }
+  const T* piece(i64 i) const { return task->coeff[0] + i * order; }
+
+  // Sites from left of the breakpoints to right of them, with some breakpoints among them.
+  std::vector<T> sites(i64 n) const {
+    std::vector<T> sites(n);
+    for (i64 i = 0; i < n; ++i) sites[i] = T(-1.2 + 4.4 * double(i) / double(n));
+    for (i64 i = 3; i < n; i += 7) sites[i] = breakpoint(i % nx);
+    std::sort(sites.begin(), sites.end());
+    return sites;
+  }
+
+  // The results by function, site and derivative order, from whatever layout the call asks for.
+  std::vector<T> operator()(const std::vector<T>& site, i32 status = ZQ_OK) {
+    const i64 n = i64(site.size()), nder = std::max<i64>(flags.size() - std::count(flags.begin(), flags.end(), 0), 1);
+    std::vector<T> r(n * ny * nder + 1, T(-77));
+    std::vector<i32> narrow_flags(flags.begin(), flags.end()), narrow_cells(cells.begin(), cells.end());
+    narrow_cells.resize(n);
+    cells.resize(n);
+    call.nsite = n;
+    call.site = site.data();
+    call.ndorder = i64(flags.size());
+    call.dorder = task->wide() ? static_cast<const void*>(flags.data()) : narrow_flags.data();
+    call.r = r.data();
+    call.cell = task->wide() ? static_cast<void*>(cells.data()) : narrow_cells.data();
+    EXPECT_EQ(interpolate(call), status);
+    EXPECT_EQ(r.back(), T(-77));
+    if (!task->wide()) cells.assign(narrow_cells.begin(), narrow_cells.end());
+
+    std::vector<T> results;
+    for (i64 j = 0; j < ny; ++j) {
+      for (i64 i = 0; i < n; ++i) {
+        for (i64 k = 0; k < nder; ++k) {
+          const i64 place = call.r_hint == 0x20    ? (j * nder + k) * n + i
+                            : call.r_hint == 0x100 ? (i * ny + j) * nder + k
+                            : call.r_hint == 0x200 ? (i * nder + k) * ny + j
+                                                   : (j * n + i) * nder + k;
+          results.push_back(r[place]);
+        }
+      }
+    }
+    return results;
+  }
+
+  // The same for a single function, from a call for each site.
+  std::vector<T> one_by_one(const std::vector<T>& site) {
+    std::vector<T> results;
+    for (T s : site) {
+      const std::vector<T> r = (*this)({s});
+      results.insert(results.end(), r.begin(), r.end());
+    }
+    return results;
+  }
+};
+
+template <class T> class Interpolation : public testing::Test {
+ protected:
+  ~Interpolation() {
+    core_set_threads(0);
+    core_shuffle_items(false);
+    EXPECT_EQ(core_live_blocks(), 0);
+  }
+};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(Interpolation, Precisions);
+
+TYPED_TEST(Interpolation, IsTheSameByEveryWay) {
+  using T = TypeParam;
+  struct Way {
+    const char* name;
+    i64 threads = 1, r_hint = 0x80, site_hint = 0, type = 1, wide = 0;
+    bool peak = false;
+  };
+  const Way ways[] = {
+      {.name = "threads", .threads = 8},
+      {.name = "columns", .threads = 3, .r_hint = 0x20},
+      {.name = "by site", .threads = 2, .r_hint = 0x100},
+      {.name = "by site and order", .r_hint = 0x200},
+      {.name = "sorted", .site_hint = SITES_SORTED},
+      {.name = "sorted on threads", .threads = 8, .site_hint = SITES_SORTED},
+      {.name = "peak", .threads = 4, .peak = true},
+      {.name = "wide", .threads = 4, .r_hint = 0x20, .wide = 1},
+      {.name = "cells returned", .threads = 4, .type = RETURN_CELLS},
+      {.name = "cells given", .threads = 4, .type = GIVEN_CELLS},
+      {.name = "wide cells returned", .threads = 4, .type = RETURN_CELLS, .wide = 1},
+      {.name = "wide cells given", .type = GIVEN_CELLS, .wide = 1},
+  };
+  const T peak[] = {0, 1, 0, 0, 5};
+  core_shuffle_items(true);
+  for (const bool uniform : {false, true}) {
+    Spline<T> spline(40, 3, 4, TYPE_STANDARD, uniform);
+    for (const std::vector<i64>& flags : {std::vector<i64>{1}, {1, 1}, {0, 1, 0, 1, 1}}) {
+      spline.flags = flags;
+      for (const i64 n : {1, 31, 32, 512, 513, 705}) {
+        const std::vector<T> site = spline.sites(n);
+        core_set_threads(1);
+        spline.reset();
+        spline.call.type = RETURN_CELLS;
+        const std::vector<T> expected = spline(site);
+        const std::vector<i64> cells = spline.cells;
+        for (i64 i = 0; i < n && !uniform; ++i) ASSERT_EQ(cells[i], spline.cell(site[i]));
+        for (const Way& way : ways) {
+          SCOPED_TRACE(testing::Message() << way.name << ", " << n << " sites, uniform " << uniform);
+          core_set_threads(way.threads);
+          spline.call.type = way.type;
+          spline.call.r_hint = way.r_hint;
+          spline.call.site_hint = way.site_hint;
+          spline.call.data_hint = way.peak ? peak : nullptr;
+          spline.task->int64_flag = u32(way.wide);
+          if (way.type != GIVEN_CELLS) spline.cells.assign(n, -1);
+          EXPECT_EQ(spline(site), expected);
+          EXPECT_EQ(spline.cells, way.type == 1 ? std::vector<i64>(n, -1) : cells);
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(Interpolation, FollowsEveryKindOfSpline) {
+  using T = TypeParam;
+  struct Kind {
+    i64 order, type;
+  };
+  for (const auto [order, type] : {Kind{2, 99},
+                                   {3, TYPE_STANDARD},
+                                   {3, TYPE_SUBBOTIN},
+                                   {4, 9},
+                                   {6, 0},
+                                   {12, 0},
+                                   {0, TYPE_STEP_LEFT},
+                                   {0, TYPE_STEP_RIGHT}}) {
+    Spline<T> spline(20, 1, order, type);
+    spline.flags = {1, 0, 1};
+    for (const i64 n : {20, 21, 300}) {
+      const std::vector<T> site = spline.sites(n);
+      const std::vector<T> r = n == 21 ? spline.one_by_one(site) : spline(site);
+      for (i64 i = 0; i < n; ++i) {
+        SCOPED_TRACE(testing::Message() << "order " << order << ", type " << type << ", site " << site[i] << " of "
+                                        << n);
+        i64 piece = std::clamp<i64>(spline.cell(site[i]) - 1, 0, 18);
+        if (order == 0) {
+          const bool beyond = type == TYPE_STEP_LEFT ? site[i] > spline.breakpoint(piece) : site[i] >= spline.last();
+          EXPECT_EQ(r[2 * i], spline.task->y[0][piece + beyond]);
+          EXPECT_EQ(r[2 * i + 1], 0);
+          continue;
+        }
+        // Without knots of its own a Subbotin quadratic changes pieces midway.
+        if (type == TYPE_SUBBOTIN) piece += site[i] >= (spline.breakpoint(piece) + spline.breakpoint(piece + 1)) / 2;
+        const T t = site[i] - spline.breakpoint(piece);
+        const double precision = 200 * std::numeric_limits<T>::epsilon();
+        EXPECT_NEAR(r[2 * i], value(spline.piece(piece), order, t), precision);
+        EXPECT_NEAR(r[2 * i + 1], value(spline.piece(piece), order, t, 2), 100 * precision);
+      }
+    }
+  }
+}
+
+TYPED_TEST(Interpolation, TakesTheKnotsOfSubbotinQuadraticsInEveryForm) {
+  using T = TypeParam;
+  Spline<T> spline(20, 2, 3, TYPE_SUBBOTIN, true);
+  spline.flags = {1, 1, 1};
+  const std::vector<T> site = spline.sites(600);
+  std::vector<T> knots = {spline.breakpoint(0)};
+  for (i64 i = 1; i < 20; ++i) knots.push_back((spline.breakpoint(i) + spline.breakpoint(i - 1)) * T(0.5));
+  knots.push_back(spline.last());
+  const std::vector<T> midpoints = spline(site);
+  spline.task->ic_type = 8;
+  spline.task->ic = knots.data();
+  const std::vector<T> given = spline(site);
+  spline.task->ic_type = 8 + 4;
+  const T ends[] = {knots[1], knots[19]};
+  spline.task->ic = ends;
+  const std::vector<T> between_ends = spline(site);
+  for (std::size_t i = 0; i < given.size(); ++i) {
+    EXPECT_NEAR(midpoints[i], given[i], 1e3 * std::numeric_limits<T>::epsilon());
+    EXPECT_NEAR(between_ends[i], given[i], 1e3 * std::numeric_limits<T>::epsilon());
+  }
+}
+
+TYPED_TEST(Interpolation, CountsEveryDerivativeFlagOnce) {
+  Spline<TypeParam> spline(20, 2, 4);
+  const auto site = spline.sites(40);
+  spline.flags = {1, 0, 1};
+  const auto expected = spline(site);
+  spline.flags = {5, 0, -2};
+  EXPECT_EQ(spline(site), expected);
+}
+
+TYPED_TEST(Interpolation, SpacesSitesBetweenTheirEnds) {
+  using T = TypeParam;
+  Spline<T> spline(20, 1, 4);
+  for (const i64 n : {1, 30, 700}) {
+    std::vector<T> ends(n, T(NAN)), site(n);  // nothing but the ends is read
+    ends[0] = -1;
+    if (n > 1) ends[1] = 3;
+    for (i64 i = 0; i < n; ++i) site[i] = std::fma(T(i), n > 1 ? 4 / T(n - 1) : 0, T(-1));
+    spline.reset();
+    const std::vector<T> expected = spline(site);
+    spline.call.site_hint = SITES_UNIFORM;
+    EXPECT_EQ(spline(ends), expected);
+  }
+}
+
+// The calls of a group's callback, which gives each site's interval as its results.
+struct Group {
+  i32 status = 0;
+  std::atomic<i64> calls = 0, sites = 0;
+
+  template <class T> static i32 call(i64* n, i64* interval, const T*, T* r, void* params, void*) {
+    Group& group = *static_cast<Group*>(params);
+    ++group.calls;
+    group.sites += *n;
+    for (i64 i = 0; i < 2 * *n; ++i) r[i] = T(interval[i % *n]);
+    return group.status;
+  }
+};
+
+TYPED_TEST(Interpolation, SendsEachGroupOfSitesToItsCallback) {
+  using T = TypeParam;
+  Spline<T> spline(5, 2, 4);
+  const std::vector<T> x = {spline.breakpoint(0), spline.breakpoint(2), spline.last()};
+  const std::vector<T> few = {5, x[0], -2, x[1], -3, x[2], 4};
+  std::vector<T> many;
+  for (int i = 0; i < 100; ++i) many.insert(many.end(), few.begin(), few.end());
+  const std::vector<T> plain = spline(few);
+  for (const std::vector<T>& site : {few, many}) {
+    Group left, right, interior;
+    spline.reset();
+    spline.call.type = RETURN_CELLS;
+    spline.call.le_cb = Group::call<T>;
+    spline.call.le_params = &left;
+    spline.call.re_cb = Group::call<T>;
+    spline.call.re_params = &right;
+    const std::vector<T> r = spline(site);  // the sites between have no callback
+    const i64 n = i64(site.size());
+    const T expected[] = {3, plain[1], 0, plain[3], 0, plain[5], 3};
+    const i64 cells[] = {5, 1, 0, 3, 0, 4, 5};
+    for (i64 i = 0; i < n; ++i) {
+      EXPECT_EQ(r[i], expected[i % 7]);
+      EXPECT_EQ(r[n + i], i % 7 & 1 ? plain[7 + i % 7] : expected[i % 7]);
+      EXPECT_EQ(spline.cells[i], cells[i % 7]);
+    }
+    EXPECT_EQ(left.sites, n / 7 * 2);
+    EXPECT_EQ(right.sites, n / 7 * 2);
+    EXPECT_EQ(left.calls, (n + 63) / 64);
+
+    // The last group's status comes back, and a negative one at once.
+    right.status = 7;
+    spline(site, n % 64 ? 7 : 0);
+    spline.call.i_cb = Group::call<T>;
+    spline.call.i_params = &interior;
+    interior.status = -5;
+    right.calls = 0;
+    core_set_threads(1);
+    spline(site, -5);
+    EXPECT_EQ(right.calls, 0);
+    core_set_threads(4);
+    spline(site, -5);
+  }
+}
+
+TYPED_TEST(Interpolation, LooksUpBeforeItCallsBack) {
+  using T = TypeParam;
+  Spline<T> spline(5, 2, 0, TYPE_LOOKUP);
+  std::vector<T> site = {spline.last(), spline.breakpoint(1), spline.breakpoint(0)};
+  const T* const* const y = spline.task->y;
+  const std::vector<T> expected = {y[0][4], y[0][1], y[0][0], y[1][4], y[1][1], y[1][0]};
+  EXPECT_EQ(spline(site), expected);
+  Group left;
+  spline.call.le_cb = Group::call<T>;
+  spline.call.le_params = &left;
+  EXPECT_EQ(spline(site), expected);
+  site.push_back(-2);
+  spline(site, ZQ_ERR_LOOKUP_SITE);
+  EXPECT_EQ(left.calls, 0);
+}
+
+TYPED_TEST(Interpolation, LetsTheCallerSearch) {
+  using T = TypeParam;
+  // Finds nothing, and calls what it left behind final or not.
+  struct Search {
+    i32 status;
+    i64 cell;
+    i32 final;
+    static i32 call(i64* n, const T*, i64* cell, i32* final, void* params, void*) {
+      const Search& search = *static_cast<Search*>(params);
+      std::fill_n(cell, *n, search.cell);
+      std::fill_n(final, *n, search.final);
+      return search.status;
+    }
+  };
+  Spline<T> spline(20, 1, 4);
+  spline.flags = {1, 1};
+  for (const i64 n : {25, 100}) {
+    std::vector<T> site = spline.sites(n);
+    for (T& s : site) s = std::nextafter(s, T(9));  // a guess below a breakpoint would stand
+    spline.reset();
+    const std::vector<T> expected = spline(site);
+    spline.call.search_cb = Search::call;
+    for (const Search& search : {Search{0, 7, 0}, Search{3, -100, 0}, Search{0, 1'000'000, 0}}) {
+      spline.call.search_params = const_cast<Search*>(&search);
+      EXPECT_EQ(spline(site), expected);
+    }
+    // Whatever is final is used, but nothing beyond the spline.
+    for (const Search& search : {Search{1000, -100, 0}, Search{0, 1'000'000, 1}}) {
+      const i64 piece = search.cell < 0 ? 0 : 18;
+      spline.call.search_params = const_cast<Search*>(&search);
+      EXPECT_NEAR(spline(site)[2 * n - 2], value(spline.piece(piece), 4, site[n - 1] - spline.breakpoint(piece)), 1e-3);
+    }
+    Search failing = {-9, 0, 0};
+    spline.call.search_params = &failing;
+    spline(site, -9);
+  }
+}
+
+// A cubic's derivatives at a single site, from exact arithmetic rounded at each step.
+template <class T> struct SingleSite;
+template <> struct SingleSite<float> {
+  static constexpr float t = 0x1.b1c924p-1, c[] = {0x1.655556p-5, 0x1.b9aaaap-2, -0x1.985556p-2, 0x1.41aaaap-1};
+  static constexpr float derivatives[] = {0x1.028098p-1, 0x1.1bc87cp+0, 0x1.32b578p+1, 0x1.e28p+1};
+};
+template <> struct SingleSite<double> {
+  static constexpr double t = 0x1.0924924924925p+0, c[] = {-0x1.4055555555555p-2, -0x1.2955555555555p-2,
+                                                           0x1.1895555555555p+0, -0x1.c2aaaaaaaaaabp-1};
+  static constexpr double derivatives[] = {-0x1.a9bfbc5496446p-2, -0x1.b48bc14e5e0aep-1, -0x1.a38f3cf3cf3d2p+1,
+                                           -0x1.52p+2};
+};
+
+TYPED_TEST(Interpolation, AnswersForASingleSiteAtOnce) {
+  using T = TypeParam;
+  using Expected = SingleSite<T>;
+  Spline<T> spline(2, 1, 4);
+  const T ends[] = {0, 2}, *const d = Expected::derivatives;
+  spline.task->x = ends;
+  spline.task->coeff[0] = const_cast<T*>(Expected::c);
+  struct Case {
+    std::vector<i64> flags;
+    std::vector<T> expected;
+  };
+  for (const Case& c : {Case{{1, 1, 1, 1}, {d[0], d[1], d[2], d[3]}}, {{0, 1, 0, 1}, {d[1], d[3]}}, {{}, {d[0]}}}) {
+    spline.flags = c.flags;
+    EXPECT_EQ(spline({Expected::t}), c.expected);
+  }
+
+  for (const i64 x_hint : {i64(0), X_QUASI_UNIFORM, X_UNIFORM}) {
+    Spline<T> longer(40, 1, 4, TYPE_STANDARD, x_hint == X_UNIFORM);
+    longer.task->x_hint = x_hint;
+    const std::vector<T> site = longer.sites(100);
+    EXPECT_EQ(longer.one_by_one(site), longer(site)) << x_hint;
+  }
+
+  Group group{.status = 7};  // whose status comes back as it is
+  spline.call.i_cb = Group::call<T>;
+  spline.call.i_params = &group;
+  spline.flags = {1, 1};
+  EXPECT_EQ(spline({2}, 7), (std::vector<T>{0, 0}));
+}
+
+TYPED_TEST(Interpolation, RefusesWhatItCantDo) {
+  using T = TypeParam;
+  struct Case {
+    i64 order, type;
+    i32 status;
+  };
+  const Case cases[] = {{1, 0, ZQ_ERR_TYPE},
+                        {3, 2, ZQ_ERR_TYPE},
+                        {4, 1, ZQ_ERR_TYPE},
+                        {4, 6, ZQ_ERR_TYPE},
+                        {0, 5, ZQ_ERR_TYPE},
+                        {-1, 0, ZQ_ERR_TYPE},
+                        {0, TYPE_LOOKUP, ZQ_ERR_LOOKUP_SITE}};
+  Spline<T> spline(20, 1, 4);
+  const std::vector<T> site = spline.sites(40);
+  for (const Case& c : cases) {
+    spline.task->order = c.order;
+    spline.task->type = c.type;
+    spline(site, c.status);
+  }
+  spline.task->order = 4;
+  spline.task->type = 0;
+  for (const std::vector<T>& hint : {std::vector<T>{0, T(0.5), 0, 0, 1}, {0, 1, 0, 0, T(20.5)}, {0, 1, 0, 0, T(NAN)}}) {
+    spline.call.data_hint = hint.data();
+    spline(site, ZQ_ERR_DATA_HINT);
+  }
+  spline.call.data_hint = nullptr;
+  spline.call.r_hint = 0x40;
+  spline(site, ZQ_ERR_RESULT_HINT);
+  spline({0});  // a single site has but one layout
+}
+
+TYPED_TEST(Interpolation, FailsCleanlyWithoutMemory) {
+  using T = TypeParam;
+  Spline<T> spline(20, 9, 12);
+  spline.flags = {0, 1, 1, 0, 1};
+  spline.call.r_hint = 0x20;
+  const std::vector<T> site = spline.sites(600), expected = spline(site);
+  const i64 blocks = core_live_blocks();
+  i32 failures = 0;
+  for (i32 status = ZQ_ERR_NO_MEMORY; status; ++failures) {
+    core_fail_allocation(failures + 1);
+    std::vector<T> r(expected.size());
+    const i64 flags[] = {0, 1, 1, 0, 1};
+    spline.task->int64_flag = 1;
+    spline.call.nsite = 600;
+    spline.call.site = site.data();
+    spline.call.dorder = flags;
+    spline.call.r = r.data();
+    status = interpolate(spline.call);
+    EXPECT_TRUE(status == 0 || status == ZQ_ERR_NO_MEMORY);
+    EXPECT_EQ(core_live_blocks(), blocks);
+  }
+  core_fail_allocation(0);
+  EXPECT_GT(failures, 3);  // buffers, results in another layout, and coefficients of each piece
+
+  Spline<T> cubic(20, 2, 4);  // takes none for a few sites
+  core_fail_allocation(1);
+  cubic(cubic.sites(31));
+  core_fail_allocation(0);
+}
+
+}  // namespace

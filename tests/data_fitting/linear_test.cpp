@@ -1,0 +1,53 @@
+#include "data_fitting/spline_problem.h"
+
+namespace {
+
+const Entry linear = ZQ_ENTRY(ZQLinearSpline1D);
+
+template <class T> class Linear : public testing::Test {};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(Linear, Precisions);
+
+TYPED_TEST(Linear, JoinsThePointsInEveryForm) {
+  using T = TypeParam;
+  core_shuffle_items(1);
+  for (i64 nx : {2, 3, 12, 42, 43, 1500, 4200}) {
+    for (bool uniform : {false, true}) {
+      for (i64 y_hint : {i64(0), i64(16), Y_COLUMNS, SEPARATE_ARRAYS}) {
+        SCOPED_TRACE(testing::Message() << "nx " << nx << ", uniform " << uniform << ", layout " << y_hint);
+        Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(3, nx), 0};
+        p.x_hint = uniform ? X_UNIFORM : 0;
+        p.y_hint = y_hint;
+        const auto got = fit(p, linear, 2 * (nx - 1));
+        ASSERT_EQ(got.status, ZQ_OK);
+        for (int j = 0; j < 3; ++j) {
+          const std::vector<T>&y = p.y[j], &c = got.c[j];
+          for (i64 i = 0; i < nx - 1; ++i) {
+            // Rounded as is written: a quotient, or a product with a reciprocal.
+            const T rise = y[i + 1] - y[i], width = uniform ? 0 : p.x[i + 1] - p.x[i];
+            const T slope = uniform ? rise * (T(nx - 1) / 4) : 3 * nx < 128 ? rise / width : 1 / width * rise;
+            ASSERT_EQ(c[2 * i], y[i]) << i;
+            ASSERT_EQ(c[2 * i + 1], slope) << i;
+          }
+        }
+      }
+    }
+  }
+  core_shuffle_items(0);
+}
+
+TYPED_TEST(Linear, RefusesWhatItCannotBuild) {
+  using T = TypeParam;
+  const Problem<T> p{{0, 1, 2}, 3, {{1, 2, 1}, {3, 4, 5}}, 0};
+  expect_statuses<T>(p, linear, 4,
+                     {{"nx", [](SplineTask<T>& t) { t.nx = 1, t.y_hint = 64; }, ZQ_ERR_NX},
+                      {"layout", [](SplineTask<T>& t) { t.y_hint = 17; }, ZQ_ERR_YHINT},
+                      {"no values", [](SplineTask<T>& t) { t.y = nullptr; }, ZQ_ERR_Y},
+                      {"no coefficients", [](SplineTask<T>& t) { t.coeff[1] = nullptr; }, ZQ_ERR_COEFF},
+                      {"open", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC; }, ZQ_ERR_PERIODIC},
+                      {"may be open", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC + BC_FREE_END; }, ZQ_OK}});
+  SplineTask<double> task{};
+  EXPECT_EQ(qor_zq_kernel_dZQLinearSpline1D(&task, 0, 1, core_services()), ZQ_ERR_METHOD);
+}
+
+}  // namespace

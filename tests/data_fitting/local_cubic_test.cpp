@@ -1,0 +1,202 @@
+#include "data_fitting/spline_problem.h"
+
+namespace {
+
+const Entry akima = ZQ_ENTRY(ZQAkimaCubicSpline1D), bessel = ZQ_ENTRY(ZQBesselCubicSpline1D),
+            hyman = ZQ_ENTRY(ZQHymanCubicSpline1D), hermite = ZQ_ENTRY(ZQHermiteCubicSpline1D);
+const Entry kinds[] = {akima, bessel, hyman, hermite};
+
+template <class T> class LocalCubic : public testing::Test {
+ public:
+  ~LocalCubic() override {
+    core_set_threads(0);
+    core_shuffle_items(0);
+  }
+
+  static Problem<T> rough(i64 nx, i64 ny, i64 bc_type, bool uniform) {
+    Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(ny, nx), bc_type, {3, -5}};
+    p.x_hint = uniform ? X_UNIFORM : 0;
+    for (i64 i = 1; i < nx - 1; ++i) p.ic.push_back(T(std::cos(double(i))));
+    if (bc_type == BC_PERIODIC) {
+      for (auto& y : p.y) y.back() = y.front();
+    }
+    return p;
+  }
+  static Fit<T> fit_all(const Problem<T>& p, const Entry& kind) { return fit(p, kind, 4 * (p.nx - 1)); }
+};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(LocalCubic, Precisions);
+
+// Sizes on either side of the windows, of what threads get, and of where threads begin.
+TYPED_TEST(LocalCubic, MeetsItsConditionsInEveryForm) {
+  core_shuffle_items(1);
+  for (const Entry& kind : kinds) {
+    for (i64 nx : {5, 6, 35, 103, 2060}) {
+      for (i64 bc_type : cubic_conditions) {
+        for (bool uniform : {false, true}) {
+          SCOPED_TRACE(testing::Message()
+                       << kind.name << ", nx " << nx << ", bc " << bc_type << ", uniform " << uniform);
+          auto p = this->rough(nx, 5, bc_type, uniform);
+          core_set_threads(1);
+          const auto first = this->fit_all(p, kind);
+          ASSERT_EQ(first.status, ZQ_OK);
+          for (int j = 0; j < 5; ++j) check_cubics(p, p.y[j], first.c[j].data(), 1);
+          for (i64 y_hint : {Y_COLUMNS, SEPARATE_ARRAYS}) {
+            p.y_hint = y_hint;
+            core_set_threads(4);
+            ASSERT_EQ(this->fit_all(p, kind), first) << "layout " << y_hint;
+          }
+        }
+      }
+    }
+  }
+}
+
+// A derivative depends on its neighbourhood alone, so a part of the data gives the same inside.
+TYPED_TEST(LocalCubic, IsLocal) {
+  for (const Entry& kind : {akima, bessel, hyman}) {
+    const auto whole = this->rough(4200, 1, BC_FREE_END, false);
+    const auto all = this->fit_all(whole, kind);
+    for (i64 begin : {0, 1000, 2040, 4095}) {
+      auto part = whole;
+      part.nx = 100;
+      part.x.assign(&whole.x[begin], &whole.x[begin] + 100);
+      part.y[0].assign(&whole.y[0][begin], &whole.y[0][begin] + 100);
+      const auto some = this->fit_all(part, kind);
+      for (i64 i = 4 * 3; i < 4 * 96; ++i) ASSERT_EQ(some.c[0][i], all.c[0][4 * begin + i]) << kind.name << " " << i;
+    }
+  }
+}
+
+TYPED_TEST(LocalCubic, ReproducesPolynomials) {
+  using T = TypeParam;
+  for (bool uniform : {false, true}) {
+    for (const Entry& kind : kinds) {
+      for (i64 bc_type : cubic_conditions) {
+        const int degree = &kind == &kinds[3] ? 3 : &kind == &kinds[1] ? 2 : 1;
+        if (bc_type == BC_PERIODIC) continue;
+        const T polynomial[] = {T(0.5), T(1.5), T(degree > 1), T(degree > 2)};
+        auto at = [&](double x, int k) { return T(value(polynomial, 4, x, k)); };
+        auto p = this->rough(9, 1, bc_type, uniform);
+        for (i64 i = 0; i < 9; ++i) p.y[0][i] = at(p.at(i), 0);
+        for (i64 i = 1; i < 8; ++i) p.ic[i - 1] = at(p.at(i), 1);
+        p.bc = {at(p.at(0), bc_type & 4 ? 1 : 2), at(p.at(8), bc_type & 8 ? 1 : 2)};
+        if (bc_type == BC_FREE_END && degree > 1) continue;
+        const auto got = this->fit_all(p, kind);
+        for (i64 i = 0; i < 8; ++i) {
+          double factorial = 1;
+          for (int k = 0; k < 4; factorial *= ++k) {
+            EXPECT_NEAR(got.c[0][4 * i + k], at(p.at(i), k) / factorial, 2e4 * std::numeric_limits<T>::epsilon())
+                << kind.name << ", bc " << bc_type << ", interval " << i << ", coefficient " << k;
+          }
+        }
+      }
+    }
+  }
+}
+
+// The derivatives at the breakpoints, from GSL.
+TYPED_TEST(LocalCubic, AkimaAgreesWithGsl) {
+  using T = TypeParam;
+  const Problem<T> p{
+      {0, 0.5, 1.25, 2, 3.5, 4, 4.75, 6, 7, 7.5, 8.5}, 11, {{1, 3, 2.5, 2.5, -1, 0, 4, 4.5, 4.5, 2, 1}}, 0};
+  const double open[] = {6.333333333333333,    -0.083333333333332815, -0.22222222222222215, -0.31111111111111106,
+                         -0.54901960784313686, 3.5587529976019185,    0.92857142857142838,  0.20134228187919467,
+                         -0.45454545454545459, -2.7777777777777777};
+  const auto got = this->fit_all(p, akima);
+  for (int i = 0; i < 10; ++i) EXPECT_NEAR(got.c[0][4 * i + 1], open[i], 50 * std::numeric_limits<T>::epsilon()) << i;
+  EXPECT_NEAR(value(&got.c[0][36], 4, 1, 1), 1, 50 * std::numeric_limits<T>::epsilon());
+}
+
+// A periodic function may be cut anywhere.
+TYPED_TEST(LocalCubic, PeriodicHasNoSeam) {
+  using T = TypeParam;
+  const T widths[] = {0.5, 1, 0.75, 2, 1.25, 0.5, 1.5, 1}, values[] = {1, 3, 2, 2.5, -1, 0, 4, 2};
+  auto cut = [&](int at) {
+    Problem<T> p{{0}, 9, {{values[at]}}, BC_PERIODIC, {0, 0}};
+    for (int i = 0; i < 8; ++i) {
+      p.x.push_back(p.x.back() + widths[(at + i) % 8]);
+      p.y[0].push_back(values[(at + i + 1) % 8]);
+    }
+    return p;
+  };
+  for (const Entry& kind : {akima, bessel}) {
+    const auto whole = this->fit_all(cut(0), kind);
+    for (int at : {3, 4, 5}) {  // so that the first cut comes to lie well inside
+      EXPECT_NEAR(this->fit_all(cut(at), kind).c[0][4 * (8 - at) + 1], whole.c[0][1],
+                  20 * std::numeric_limits<T>::epsilon())
+          << kind.name << " " << at;
+    }
+  }
+}
+
+// Slopes that change by next to nothing are averaged instead of weighted. Change by just the threshold, or by a NaN,
+// counts as nothing only inside what threads build.
+TEST(Akima, AveragesBelowItsThreshold) {
+  struct {
+    std::vector<double> y;  // around the breakpoint where the slope turns from 1 to 0
+    double serial, threaded;
+  } cases[] = {{{-2, -1, 0, 0, 0.9e-10}, 0.5, 0.5},
+               {{-2, -1, 0, 0, 1e-10}, 1, 0.5},
+               {{-2, -1, 0, 0, 2e-10}, 1, 1},
+               {{-2, -1, 0, 0, NAN}, NAN, 0.5}};
+  for (const auto& [turn, serial, threaded] : cases) {
+    for (i64 nx : {100, 600}) {
+      Problem<double> p{std::vector<double>(nx), nx, {std::vector<double>(nx)}, 0};
+      std::iota(p.x.begin(), p.x.end(), 0);
+      std::copy(turn.begin(), turn.end(), &p.y[0][48]);
+      const double d = fit(p, akima, 4 * (nx - 1)).c[0][4 * 50 + 1], wanted = nx == 100 ? serial : threaded;
+      EXPECT_TRUE(d == wanted || (std::isnan(d) && std::isnan(wanted))) << d << " for " << wanted << ", nx " << nx;
+    }
+  }
+}
+
+TYPED_TEST(LocalCubic, HymanKeepsMonotone) {
+  using T = TypeParam;
+  auto p = this->rough(800, 1, BC_FREE_END, false);
+  auto& y = p.y[0];
+  for (T& v : y) v = std::max<T>(v, 0);  // with flat stretches
+  std::partial_sum(y.begin(), y.end(), y.begin());
+  const auto got = this->fit_all(p, hyman);
+  for (i64 i = 1; i < 798; ++i) {
+    for (double t = 0; t <= 1; t += 0.125) {
+      ASSERT_GE(value(&got.c[0][4 * i], 4, t * p.width(i), 1),
+                -10 * std::numeric_limits<T>::epsilon() * y.back() / p.width(i));
+    }
+  }
+  // Limited to three times the gentler slope; flat beside a flat stretch.
+  p = {{0, 1, 2, 3, 4, 5}, 6, {{0, 1, 11, 12, 13, 13}}, BC_FREE_END};
+  const auto listed = this->fit_all(p, hyman);
+  for (int i = 1; i < 5; ++i) EXPECT_EQ(listed.c[0][4 * i + 1], T(i < 3 ? 3 : i == 3)) << i;
+}
+
+// The first failing check decides.
+TYPED_TEST(LocalCubic, RefusesWhatItCannotBuild) {
+  using T = TypeParam;
+  for (const Entry& kind : kinds) {
+    const bool is_akima = &kind == &kinds[0], is_hermite = &kind == &kinds[3];
+    const i64 least = is_akima ? 5 : is_hermite ? 3 : 4;
+    expect_statuses<T>(
+        this->rough(least, 3, BC_FREE_END, false), kind, 4 * (least - 1),
+        {
+            {"nothing", [](SplineTask<T>&) {}, ZQ_OK},
+            {"nx", [](SplineTask<T>& t) { --t.nx, t.y_hint = 48; }, ZQ_ERR_NX},
+            {"y hint", [](SplineTask<T>& t) { t.y_hint = 48, t.bc_type = 3; }, ZQ_ERR_YHINT},
+            {"condition", [](SplineTask<T>& t) { t.bc_type = 3; }, ZQ_ERR_BC_TYPE},
+            {"no condition", [](SplineTask<T>& t) { t.bc_type = 0; }, is_akima ? ZQ_OK : ZQ_ERR_BC_TYPE},
+            {"boundary values", [](SplineTask<T>& t) { t.bc_type = BC_1ST_2ND, t.bc = nullptr; }, ZQ_ERR_BC},
+            {"needed when periodic", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC, t.bc = nullptr, t.type = 3; },
+             ZQ_ERR_BC},
+            {"not needed when periodic", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC, t.bc = nullptr, t.type = 2; },
+             is_hermite ? ZQ_ERR_BC : ZQ_ERR_PERIODIC},
+            {"no values", [](SplineTask<T>& t) { t.y = nullptr; }, ZQ_ERR_Y},
+            {"a function without values", [](SplineTask<T>& t) { t.y[2] = nullptr; }, ZQ_ERR_Y},
+            {"no coefficients", [](SplineTask<T>& t) { t.coeff = nullptr; }, ZQ_ERR_COEFF},
+            {"no derivatives", [](SplineTask<T>& t) { t.ic = nullptr; }, is_hermite ? ZQ_ERR_IC : ZQ_OK},
+            {"not closed", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC; }, ZQ_ERR_PERIODIC},
+            {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY},
+        });
+  }
+}
+
+}  // namespace
