@@ -27,6 +27,12 @@ template <class T = double> Row<T> splitRelative(const Real& value) {
   T head = nearest<T>(value);
   return {head, nearest<T>((value - head) / head)};
 }
+// With a head of only so many bits, which keeps products or sums with it exact.
+template <class T = double> Row<T> splitShort(const Real& value, int bits) {
+  Real head = value;
+  head.setPrecision(bits);
+  return {nearest<T>(head), nearest<T>(value - head)};
+}
 
 inline void print(float v) { std::printf("%af", double(v)); }
 inline void print(double v) { std::printf("%a", v); }

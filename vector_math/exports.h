@@ -39,8 +39,8 @@ consteval int slot_of(const char* tag) { return tag[2] == 'L' ? 0 : tag[2] == 'H
 #define PUX_KERNEL(function, tag, dense, run_dense, strided, run_strided, unit, arguments)                           \
   extern "C" {                                                                                                      \
   PUX_EXPORT extern PuxTTable<void dense> qor_pux_kernel_##function##_ttab;                                         \
-  PUX_EXPORT [[gnu::flatten]] void qor_pux_kernel_##function##_##tag dense { run_dense; }                           \
-  PUX_EXPORT [[gnu::flatten]] void qor_pux_kernel_##function##I_##tag strided {                                     \
+  PUX_EXPORT void qor_pux_kernel_##function##_##tag dense { run_dense; }                                            \
+  PUX_EXPORT void qor_pux_kernel_##function##I_##tag strided {                                                      \
     if (unit) return qor_pux_kernel_##function##_ttab.kernel[slot_of(#tag)] arguments;                                \
     run_strided;                                                                                                    \
   }                                                                                                                 \

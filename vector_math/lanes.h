@@ -3,12 +3,15 @@
 #pragma once
 #include <immintrin.h>
 
+#include <bit>
+
 #include "integers.h"
 
 using F8 = __m256;                                // eight floats
 using D4 = __m256d;                               // four doubles
 typedef i32 I8 __attribute__((vector_size(32)));  // their bit patterns, and the masks that comparisons give
 typedef i64 L4 __attribute__((vector_size(32)));
+typedef i32 I4 __attribute__((vector_size(16)));  // small integers, one for each of four doubles
 typedef u32 U8 __attribute__((vector_size(32)));  // bit patterns whose sums may wrap
 typedef u64 U4 __attribute__((vector_size(32)));
 
@@ -18,6 +21,21 @@ inline F8 fma(F8 a, F8 b, F8 c) { return _mm256_fmadd_ps(a, b, c); }
 inline D4 fma(D4 a, D4 b, D4 c) { return _mm256_fmadd_pd(a, b, c); }
 inline F8 abs(F8 x) { return F8(I8(x) & 0x7fffffff); }
 inline D4 abs(D4 x) { return D4(L4(x) & 0x7fffffffffffffff); }
+inline F8 max(F8 a, F8 b) { return _mm256_max_ps(a, b); }
+inline D4 max(D4 a, D4 b) { return _mm256_max_pd(a, b); }
+inline F8 min(F8 a, F8 b) { return _mm256_min_ps(a, b); }
+inline D4 min(D4 a, D4 b) { return _mm256_min_pd(a, b); }
+
+// y, which is zero or has x's sign, with x's sign.
+inline F8 with_sign(F8 y, F8 x) { return F8(I8(y) | (I8(x) & I8(all(-0.0f)))); }
+inline D4 with_sign(D4 y, D4 x) { return D4(L4(y) | (L4(x) & L4(all(-0.0)))); }
+
+// c x^n + ... + c', by Horner's scheme.
+template <class V, class T, class... C> V polynomial(V x, T c, C... lower) {
+  V p = all(c);
+  ((p = fma(p, x, all(lower))), ...);
+  return p;
+}
 
 // x rounded to an integer; `how` is the processor's code for it.
 template <int how> F8 rounded(F8 x) { return _mm256_round_ps(x, how); }
@@ -27,35 +45,60 @@ template <int how> D4 rounded(D4 x) { return _mm256_round_pd(x, how); }
 inline unsigned bits(I8 mask) { return unsigned(_mm256_movemask_ps(F8(mask))); }
 inline unsigned bits(L4 mask) { return unsigned(_mm256_movemask_pd(D4(mask))); }
 
-// Two columns of a table at once: rows of (head, rest) picked lane by lane.
+// Rows of a table that begins at row `first`. Those of 32 bits leave their register two at a time.
+struct FourRows {
+  i64 at[4];
+  FourRows(L4 row) : at{row[0], row[1], row[2], row[3]} {}
+  FourRows(I4 row, int first) {
+    u64 low = u64(_mm_cvtsi128_si64(__m128i(row))), high = u64(_mm_extract_epi64(__m128i(row), 1));
+    at[0] = i64(u32(low)) - first, at[1] = i64(low >> 32) - first;
+    at[2] = i64(u32(high)) - first, at[3] = i64(high >> 32) - first;
+  }
+};
+struct EightRows {
+  FourRows low, high;
+  EightRows(I8 row, int first = 0)
+      : low(I4(_mm256_castsi256_si128(__m256i(row))), first),
+        high(I4(_mm256_extracti128_si256(__m256i(row), 1)), first) {}
+};
+
+// Two columns at once: (head, rest) picked lane by lane.
 struct D4Pair {
   D4 head, rest;
 };
-inline D4Pair rows(const double (*table)[2], L4 row) {
-  auto at = [&](int lane) { return _mm_load_pd(table[row[lane]]); };
+inline D4Pair rows(const double (*table)[2], FourRows row) {
+  auto at = [&](int lane) { return _mm_load_pd(table[row.at[lane]]); };
   D4 even = _mm256_set_m128d(at(2), at(0)), odd = _mm256_set_m128d(at(3), at(1));
   return {_mm256_unpacklo_pd(even, odd), _mm256_unpackhi_pd(even, odd)};
 }
 struct F8Pair {
   F8 head, rest;
 };
-inline F8Pair rows(const float (*table)[2], I8 row) {
-  auto at = [&](int lane) { return _mm_loadl_pi(_mm_setzero_ps(), reinterpret_cast<const __m64*>(table[row[lane]])); };
-  auto two = [&](int lane) { return _mm_movelh_ps(at(lane), at(lane + 1)); };
-  F8 a = _mm256_set_m128(two(4), two(0)), b = _mm256_set_m128(two(6), two(2));
+inline F8Pair rows(const float (*table)[2], EightRows row) {
+  auto at = [&](i64 i) { return _mm_loadl_pi(_mm_setzero_ps(), reinterpret_cast<const __m64*>(table[i])); };
+  auto two = [&](const FourRows& four, int lane) { return _mm_movelh_ps(at(four.at[lane]), at(four.at[lane + 1])); };
+  F8 a = _mm256_set_m128(two(row.high, 0), two(row.low, 0)), b = _mm256_set_m128(two(row.high, 2), two(row.low, 2));
   return {_mm256_shuffle_ps(a, b, 0x88), _mm256_shuffle_ps(a, b, 0xdd)};
 }
 
-// One column, picked lane by lane.
-inline D4 pick(const double* table, L4 row) { return D4{table[row[0]], table[row[1]], table[row[2]], table[row[3]]}; }
-inline F8 pick(const float* table, I8 row) {
-  auto at = [&](int lane) { return table[row[lane]]; };
-  return F8{at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7)};
+// One column.
+inline D4 pick(const double* table, FourRows row) {
+  return D4{table[row.at[0]], table[row.at[1]], table[row.at[2]], table[row.at[3]]};
+}
+inline F8 pick(const float* table, EightRows row) {
+  auto low = [&](int lane) { return table[row.low.at[lane]]; };
+  auto high = [&](int lane) { return table[row.high.at[lane]]; };
+  return F8{low(0), low(1), low(2), low(3), high(0), high(1), high(2), high(3)};
 }
 
-// One of four numbers that stay in a register, by the two low bits of the row.
-inline F8 pick4(const float* table, I8 row) {
-  return _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table)), __m256i(row));
+// One column of 4, 8, 16 or 32 floats, shuffled within registers by the low bits of the row.
+template <int n> F8 shuffled(const float* table, I8 row) {
+  if constexpr (n == 4) return _mm256_permutevar_ps(_mm256_broadcast_ps((const __m128*)table), __m256i(row));
+  if constexpr (n == 8) return _mm256_permutevar8x32_ps(_mm256_load_ps(table), __m256i(row));
+  if constexpr (n > 8) {
+    I8 half = row << (32 - std::bit_width(unsigned(n / 2)));  // the sign tells which
+    return _mm256_blendv_ps(shuffled<n / 2>(table, row), shuffled<n / 2>(table + n / 2, row), F8(half));
+  }
 }
 
 // The first n 32-bit lanes on, the others off.

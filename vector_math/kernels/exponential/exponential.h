@@ -4,50 +4,59 @@
 #include <cmath>
 
 #include "exponential_tables.h"
+#include "pux_types.h"
 #include "vector_math/lanes.h"
 
 constexpr double to_integer = 0x1.8p+52;    // adding it rounds to an integer, which stands in the low bits
 constexpr float to_integer_f = 0x1.8p+23f;  // the same for float
 
 // y * 2^k, k whole octaves of `steps`. The exponent field takes k as it is, so the result must be normal.
-template <int bits> D4 scale(D4 y, L4 steps) { return D4(U4(y) + (U4(steps & ~((i64(1) << bits) - 1)) << (52 - bits))); }
-template <int bits> F8 scale(F8 y, I8 steps) { return F8(U8(y) + (U8(steps & ~((1 << bits) - 1)) << (23 - bits))); }
+template <int bits> D4 scale(D4 y, L4 steps) { return D4(U4(y) + (U4(steps) >> bits << 52)); }
+template <int bits> F8 scale(F8 y, I8 steps) { return F8(U8(y) + (U8(steps) >> bits << 23)); }
 
-inline double power2(int k) { return std::bit_cast<double>(u64(k + 1023) << 52); }
+// |x| > bound, or x isn't a number. Patterns are compared, which raises no flag for a NaN.
+template <class V, class T> auto beyond(V x, T bound) { return Mask<T>(abs(x)) > Mask<T>(all(bound)); }
 
-// (head + rest) * 2^k below the normal numbers, rounded only once on its way down. The sum is formed 2^60 too
-// large; its leading bits then shrink exactly and take along what it lost when it was formed.
-inline double scaled_subnormal(double head, double rest, int k) {
-  double a = head * power2(k + 60), b = rest * power2(k + 60), sum = a + b;
+// (head + rest) * 2^k, rounded only once on its way below the normal numbers. There the sum is formed 2^60 too large;
+// its leading bits then shrink exactly and take along what it lost when it was formed.
+inline double scaled(double head, double rest, int k) {
+  double y = std::ldexp(head + rest, k);
+  if (y >= 0x1p-1022) return y;
+  double a = std::ldexp(head, k + 60), b = std::ldexp(rest, k + 60), sum = a + b;
   if (k <= -1033) return sum * 0x1p-60;
   double shift = sum * 0x1.8p+32, top = (sum + shift) - shift, lost = (a - sum) + b + (sum - top);
   return top * 0x1p-60 + lost * 0x1p-60;
 }
 
-// e^x = (head + rest) * 2^k, for the elements that the vector paths leave.
-struct ScaledSum {
-  double head, rest;
-  int k;
-  operator double() const { return std::ldexp(head + rest, k); }
-};
-inline ScaledSum rare_exp(double x) {
-  constexpr double per_ln2 = 0x1.71547652b82fep+6;    // 64/ln 2
-  constexpr double ln2_head = 0x1.62e42fefap-7;       // ln 2/64 in two parts; the spare bits of the
-  constexpr double ln2_rest = 0x1.cf79abc9e3b3ap-46;  // first keep its product with N exact
-  double n = (x * per_ln2 + to_integer) - to_integer;
-  double r = (x - n * ln2_head) - n * ln2_rest;
+// Where an exponential overflows, becomes subnormal and vanishes: above the first, below the others.
+template <class T> struct Limits { T largest, normal, smallest; };
+
+// The elements that the vector paths leave: NaN, infinities, overflow, underflow and what lies close, for which `power`
+// computes the result.
+template <auto power, class T> int rare_power(T x, T& y, const Limits<T>& limits) {
+  if (!std::isfinite(x)) return y = x == -INFINITY ? 0 : x * x, PUX_STATUS_OK;
+  if (x > limits.largest) return y = INFINITY, PUX_STATUS_OVERFLOW;
+  if (x < limits.smallest) return y = 0, PUX_STATUS_UNDERFLOW;
+  return y = T(power(x)), x < limits.normal ? PUX_STATUS_UNDERFLOW : PUX_STATUS_OK;
+}
+
+// e^x for such elements: N steps of ln 2/64, which has two parts; the spare bits of the first keep its product with N
+// exact.
+inline double rare_exp(double x) {
+  double n = (x * 0x1.71547652b82fep+6 + to_integer) - to_integer;
+  double r = (x - n * 0x1.62e42fefap-7) - n * 0x1.cf79abc9e3b3ap-46;
   double p = std::fma(0x1.6c16a1c2a3ffdp-10, r, 0x1.111123aaf20d3p-7);
   p = std::fma(std::fma(std::fma(p, r, 0x1.5555555558fccp-5), r, 0x1.55555555548f8p-3), r, 0.5);
   auto [head, relative] = exp2_64_relative[int(n) & 63];
-  return {head, head * (std::fma(r * p, r, r) + relative), int(n) >> 6};
+  return scaled(head, head * (std::fma(r * p, r, r) + relative), int(n) >> 6);
 }
 
-// The same for float, in its own precision.
+// The same in the precision of float, with steps of ln 2.
 inline float rare_exp_f(float x) {
   float n = (x * 0x1.715476p+0f + to_integer_f) - to_integer_f;
   float r = (x - n * 0x1.62e4p-1f) - n * 0x1.7f7d1cp-20f;
   float p = std::fma(0x1.12a1dep-7f, r, 0x1.57636cp-5f);
   p = std::fma(std::fma(p, r, 0x1.55538cp-3f), r, 0x1.fffd0ap-2f);
   p = std::fma(std::fma(p, r, 0x1.000002p+0f), r, 0x1.000002p+0f);
-  return float(std::ldexp(double(p), int(n)));
+  return std::ldexp(p, int(n));
 }
