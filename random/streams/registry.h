@@ -1,0 +1,12 @@
+#pragma once
+#include <algorithm>
+
+#include "random/streams/engines.h"
+
+// The checks of the engine behind a valid id; null for a family registered at run time.
+const EngineChecks* engine_checks(u32 id);
+
+// What a stream holds after its head. A registered family may declare less than the head itself.
+inline std::size_t engine_bytes(const BrngProperties& row) {
+  return std::max<i64>(i64(row.state_bytes) - i64(sizeof(StreamState)), 0);
+}

@@ -1,0 +1,43 @@
+// A stream for tests, drawn through its registry row.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <utility>
+#include <vector>
+
+#include "kiv_streams.h"
+
+class Stream {
+ public:
+  Stream() = default;
+  Stream(u32 id, const std::vector<u32>& seeds) {
+    status = __kivNewStreamEx(&state, id, int(seeds.size()), seeds.data());
+  }
+  Stream(const Stream& other) { status = __kivCopyStream(&state, other.state); }
+  Stream(Stream&& other) : state(std::exchange(other.state, nullptr)), status(other.status) {}
+  ~Stream() {
+    if (state) __kivDeleteStream(&state);
+  }
+  Stream& operator=(const Stream&) = delete;
+
+  // The next n values: doubles or floats between a and b, or raw words as the bytes of u32 (word_bytes / 4 to a value).
+  template <class T> std::vector<T> draw(int n, T a = 0, T b = 1) {
+    const BrngProperties& row = brng_row(state->brng_id);
+    std::vector<T> r;
+    if constexpr (std::is_same_v<T, u32>) {
+      r.resize(std::size_t(n) * row.word_bytes / 4);
+      EXPECT_EQ(row.iBRng(state, n, r.data()), 0);
+    } else {
+      r.resize(n);
+      if constexpr (std::is_same_v<T, double>) {
+        EXPECT_EQ(row.dBRng(state, n, r.data(), a, b), 0);
+      } else {
+        EXPECT_EQ(row.sBRng(state, n, r.data(), a, b), 0);
+      }
+    }
+    return r;
+  }
+
+  StreamState* state = nullptr;
+  int status = 0;
+};
