@@ -43,11 +43,8 @@ inline bool ends_of(i64 bc_type, Ends& ends) {
 
 // Refuses a task without the arrays that every construction reads and writes.
 template <class T> i32 check_arrays(const SplineTask<T>& task) {
-  auto complete = [](T* const* arrays, i64 n) {
-    return arrays && std::find(arrays, arrays + n, nullptr) == arrays + n;
-  };
-  if (!complete(task.y, task.y_hint == Y_COLUMNS ? 1 : function_count(task))) return ZQ_ERR_Y;
-  return complete(task.coeff, function_count(task)) ? ZQ_OK : ZQ_ERR_COEFF;
+  if (!has_values(task)) return ZQ_ERR_Y;
+  return all_present(task.coeff, function_count(task)) ? ZQ_OK : ZQ_ERR_COEFF;
 }
 
 // Does the function end with the value it starts with?

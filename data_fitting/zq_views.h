@@ -35,6 +35,18 @@ template <class T> struct Grid {
 
 template <class T> i64 function_count(const SplineTask<T>& task) { return std::max<i64>(task.ny, 1); }
 
+// Are the first n arrays there?
+template <class T> bool all_present(T* const* arrays, i64 n) {
+  if (n > 0 && !arrays) return false;
+  for (i64 i = 0; i < n; ++i) {
+    if (!arrays[i]) return false;
+  }
+  return true;
+}
+template <class T> bool has_values(const SplineTask<T>& task) {
+  return all_present(task.y, task.y_hint == Y_COLUMNS ? 1 : function_count(task));
+}
+
 // One function's values at the breakpoints.
 template <class T> struct Values {
   const T* p;

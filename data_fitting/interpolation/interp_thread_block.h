@@ -1,6 +1,6 @@
 // What stays the same through one interpolation: the call's arguments and what follows from them.
 #pragma once
-#include "data_fitting/zq_views.h"
+#include "data_fitting/search/method.hpp"
 
 // Computation types: cells are returned when the bit is set, and given when the type is just that.
 inline constexpr i64 RETURN_CELLS = 2, GIVEN_CELLS = 4;
@@ -37,6 +37,7 @@ template <class T> struct InterpArguments {
   const Services* services;
 
   bool any_callback() const { return le_cb || re_cb || i_cb; }
+  bool all_callbacks() const { return le_cb && re_cb && i_cb; }
   GroupCallback<T> callback(SiteGroup group) const {
     if (group == INTERIOR) return {i_cb, i_params};
     return group == LEFT ? GroupCallback<T>{le_cb, le_params} : GroupCallback<T>{re_cb, re_params};
@@ -109,7 +110,7 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
     if (nder == 0) nder = der4[0] = 1;
     int_flags = this->task->wide() | (this->cells_exchanged() ? 2 : 0);
     site_step = this->site_hint & SITES_UNIFORM ? even_step(this->site, this->nsite) : T(0);
-    search_param = search_parameter();
+    search_param = search_parameter(*this->task, grid, search_method, this->data_hint);
     // The plain evaluators of Subbotin quadratics read every knot from the caller's array.
     in_groups = this->any_callback() || (kind == KIND_SUBBOTIN && (!knots.ic || knots.even));
   }
@@ -139,24 +140,6 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
         return std::clamp<i64>(cell - 1, 0, nx - 1);
       default:
         return std::clamp<i64>(cell - 1, 0, nx - 2);
-    }
-  }
-
- private:
-  T search_parameter() const {
-    switch (search_method) {
-      case SEARCH_UNIFORM:
-      case SEARCH_UNI_USER_DEF:
-        return 1 / grid.h;
-      case SEARCH_QUASI_UNIFORM:
-        return T(grid.nx - 1) / (grid.last() - grid.x[0]);
-      case SEARCH_PEAK:
-        return this->data_hint[4];
-      case SEARCH_SORTED:
-      case SEARCH_HYBRID:
-        return this->task->bucket_scale;
-      default:
-        return 0;
     }
   }
 };

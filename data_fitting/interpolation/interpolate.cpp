@@ -4,30 +4,9 @@
 
 #include "data_fitting/interpolation/pieces.hpp"
 #include "data_fitting/interpolation/single_site.hpp"
-#include "data_fitting/search/method.hpp"
+#include "data_fitting/spline_kind.h"
 
 namespace {
-
-// A SplineKind, or a negative status.
-template <class T> i64 choose_kind(const InterpArguments<T>& a) {
-  const i64 order = a.task->order, type = a.task->type;
-  switch (order) {
-    case 0:
-      if (type == TYPE_LOOKUP) return KIND_LOOKUP;
-      if (type == TYPE_STEP_RIGHT) return KIND_STEP_RIGHT;
-      if (type == TYPE_STEP_LEFT) return KIND_STEP_LEFT;
-      // What is left to evaluate is up to the callbacks.
-      return a.le_cb && a.re_cb && a.i_cb ? KIND_ARBITRARY : i64(ZQ_ERR_TYPE);
-    case 2:
-      return KIND_LINEAR;
-    case 3:
-      return type == TYPE_STANDARD ? KIND_QUADRATIC : type == TYPE_SUBBOTIN ? KIND_SUBBOTIN : i64(ZQ_ERR_TYPE);
-    case 4:
-      return type == 0 || (type >= 2 && type <= 5) || type == 9 ? KIND_CUBIC : i64(ZQ_ERR_TYPE);
-    default:
-      return order >= 5 ? KIND_ARBITRARY : i64(ZQ_ERR_TYPE);
-  }
-}
 
 // Interpolates at all sites, on the caller's threads if they pay. Each thread has its slice of `staging`.
 template <class T, class Cell>
@@ -53,11 +32,12 @@ i32 interpolate_on(const Threads& threads, const InterpThreadBlock<T>& b, PieceB
 }
 
 template <class T> i32 interpolate(const InterpArguments<T>& a) {
-  const i64 kind = choose_kind(a);
+  const i64 kind = choose_kind(*a.task, a.all_callbacks());
   if (kind < 0) return i32(kind);
   const i64 search_method =
       a.type == GIVEN_CELLS ? i64(SEARCH_NONE) : choose_search(*a.task, a.site_hint, a.data_hint, a.search_cb);
   if (search_method < 0) return i32(search_method);
+  if (const i32 missing = check_spline(*a.task, kind, function_count(*a.task), a.all_callbacks())) return missing;
   if (is_single_site(a, kind)) return interpolate_single(a, search_method);
 
   InterpThreadBlock<T> b(a, kind, search_method);

@@ -1,6 +1,6 @@
-// Which method searches a set of sites, by what the caller told about breakpoints and sites.
+// Which method searches a set of sites, by what the caller told about breakpoints and sites, and what it needs.
 #pragma once
-#include "data_fitting/zq_types.h"
+#include "data_fitting/zq_views.h"
 
 // A SearchMethod, or a negative status. Element 1 of the data hint asks for the peak search, from the cell in
 // element 4.
@@ -12,4 +12,22 @@ template <class T> i64 choose_search(const SplineTask<T>& task, i64 site_hint, c
   if (!data_hint || data_hint[1] == 0) return SEARCH_HYBRID;
   const T peak = data_hint[4];
   return data_hint[1] == 1 && peak >= 0 && peak <= T(task.nx) ? i64(SEARCH_PEAK) : i64(ZQ_ERR_DATA_HINT);
+}
+
+// The number that the method's kernel wants with every block of sites.
+template <class T> T search_parameter(const SplineTask<T>& task, const Grid<T>& grid, i64 method, const T* data_hint) {
+  switch (method) {
+    case SEARCH_UNIFORM:
+    case SEARCH_UNI_USER_DEF:
+      return 1 / grid.h;
+    case SEARCH_QUASI_UNIFORM:
+      return T(grid.nx - 1) / (grid.last() - grid.x[0]);
+    case SEARCH_PEAK:
+      return data_hint[4];
+    case SEARCH_SORTED:
+    case SEARCH_HYBRID:
+      return task.bucket_scale;
+    default:
+      return 0;
+  }
 }

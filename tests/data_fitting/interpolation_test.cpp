@@ -2,13 +2,11 @@
 #include <atomic>
 
 #include "data_fitting/interpolation/interp_thread_block.h"
-#include "spline_problem.h"
+#include "spline_task.h"
 
 namespace {
 
 #define ZQ_OVERLOADS(P, T)                                                                                            \
-  i32 new_task(SplineTask<T>** task, auto... rest) { return qor_zq_kernel_##P##NewTask1D(task, rest...); }            \
-  i32 set_spline(SplineTask<T>* task, auto... rest) { return qor_zq_kernel_##P##EditPPSpline1D(task, rest...); }      \
   i32 interpolate(const InterpArguments<T>& a) {                                                                      \
     return qor_zq_kernel_##P##ZQInterpolate1D(a.task, a.type, a.method, a.nsite, a.site, a.site_hint, a.ndorder,      \
                                               a.dorder, a.data_hint, a.r, a.r_hint, a.cell, a.le_cb, a.le_params,     \
@@ -18,36 +16,19 @@ namespace {
 ZQ_PRECISIONS(ZQ_OVERLOADS)
 
 // A task with some spline, and calls of its interpolation.
-template <class T> class Spline {
-  std::vector<T> x_, y_, coeff_;
+template <class T> class Spline : public PatternlessSpline<T> {
+  using Base = PatternlessSpline<T>;
 
  public:
-  i64 nx, ny, order;
-  bool uniform;
-  SplineTask<T>* task = nullptr;
+  using Base::nx, Base::ny, Base::order, Base::task, Base::breakpoint, Base::last;
   InterpArguments<T> call{};  // all but sites, derivative flags, results and cells
   std::vector<i64> flags = {1};
   std::vector<i64> cells;
 
   Spline(i64 nx, i64 ny, i64 order, i64 type = TYPE_STANDARD, bool uniform = false)
-      : x_(breakpoints<T>(nx, uniform)),
-        y_(nx * ny),
-        coeff_(nx * ny * order),
-        nx(nx),
-        ny(ny),
-        order(order),
-        uniform(uniform) {
-    for (std::size_t i = 0; i < y_.size(); ++i) y_[i] = T(std::sin(double(i * i)));
-    for (std::size_t i = 0; i < coeff_.size(); ++i) coeff_[i] = T(std::cos(double(i * i)));
-    EXPECT_EQ(new_task(&task, nx, x_.data(), i64(uniform ? X_UNIFORM : 0), ny, y_.data(), i64(0), 0), 0);
-    EXPECT_EQ(set_spline(task, order, type, BC_FREE_END, nullptr, i64(0), nullptr, coeff_.data(), i64(0)), 0);
+      : Base(nx, ny, order, type, uniform) {
     reset();
   }
-  ~Spline() {
-    TaskHead* head = task;
-    qor_zq_kernel_DeleteTask(&head);
-  }
-  Spline(const Spline&) = delete;
 
   void reset() {
     task->int64_flag = 0;
@@ -56,8 +37,6 @@ template <class T> class Spline {
     call.services = core_services();
   }
 
-  T breakpoint(i64 i) const { return uniform ? std::fma((x_[1] - x_[0]) / T(nx - 1), T(i), x_[0]) : x_[i]; }
-  T last() const { return x_.back(); }
   i64 cell(T site) const {
     if (site == last()) return nx - 1;
     i64 cell = 0;
@@ -65,15 +44,6 @@ template <class T> class Spline {
     return cell;
   }
   const T* piece(i64 i) const { return task->coeff[0] + i * order; }
-
-  // Sites from left of the breakpoints to right of them, with some breakpoints among them.
-  std::vector<T> sites(i64 n) const {
-    std::vector<T> sites(n);
-    for (i64 i = 0; i < n; ++i) sites[i] = T(-1.2 + 4.4 * double(i) / double(n));
-    for (i64 i = 3; i < n; i += 7) sites[i] = breakpoint(i % nx);
-    std::sort(sites.begin(), sites.end());
-    return sites;
-  }
 
   // The results by function, site and derivative order, from whatever layout the call asks for.
   std::vector<T> operator()(const std::vector<T>& site, i32 status = ZQ_OK) {
@@ -451,6 +421,13 @@ TYPED_TEST(Interpolation, RefusesWhatItCantDo) {
   spline.call.r_hint = 0x40;
   spline(site, ZQ_ERR_RESULT_HINT);
   spline({0});  // a single site has but one layout
+  spline.task->coeff[0] = nullptr;
+  spline({0}, ZQ_ERR_COEFF);
+  spline(site, ZQ_ERR_COEFF);
+  spline.task->order = 0;
+  spline.task->type = TYPE_STEP_LEFT;
+  spline.task->y[0] = nullptr;
+  spline(site, ZQ_ERR_Y);
 }
 
 TYPED_TEST(Interpolation, FailsCleanlyWithoutMemory) {

@@ -1,0 +1,49 @@
+// A task with some spline, whatever its kind: values and coefficients follow no pattern.
+#pragma once
+#include "spline_problem.h"
+
+#define ZQ_OVERLOADS(P, T)                                                                                        \
+  inline i32 new_task(SplineTask<T>** task, auto... rest) { return qor_zq_kernel_##P##NewTask1D(task, rest...); } \
+  inline i32 set_spline(SplineTask<T>* task, auto... rest) { return qor_zq_kernel_##P##EditPPSpline1D(task, rest...); }
+ZQ_PRECISIONS(ZQ_OVERLOADS)
+#undef ZQ_OVERLOADS
+
+template <class T> class PatternlessSpline {
+  std::vector<T> x_, y_, coeff_;
+
+ public:
+  i64 nx, ny, order;
+  bool uniform;
+  SplineTask<T>* task = nullptr;
+
+  PatternlessSpline(i64 nx, i64 ny, i64 order, i64 type, bool uniform)
+      : x_(breakpoints<T>(nx, uniform)),
+        y_(nx * ny),
+        coeff_(nx * ny * order),
+        nx(nx),
+        ny(ny),
+        order(order),
+        uniform(uniform) {
+    for (std::size_t i = 0; i < y_.size(); ++i) y_[i] = T(std::sin(double(i * i)));
+    for (std::size_t i = 0; i < coeff_.size(); ++i) coeff_[i] = T(std::cos(double(i * i)));
+    EXPECT_EQ(new_task(&task, nx, x_.data(), i64(uniform ? X_UNIFORM : 0), ny, y_.data(), i64(0), 0), 0);
+    EXPECT_EQ(set_spline(task, order, type, BC_FREE_END, nullptr, i64(0), nullptr, coeff_.data(), i64(0)), 0);
+  }
+  ~PatternlessSpline() {
+    TaskHead* head = task;
+    qor_zq_kernel_DeleteTask(&head);
+  }
+  PatternlessSpline(const PatternlessSpline&) = delete;
+
+  T breakpoint(i64 i) const { return uniform ? std::fma((x_[1] - x_[0]) / T(nx - 1), T(i), x_[0]) : x_[i]; }
+  T last() const { return x_.back(); }
+
+  // Sites from left of the breakpoints to right of them, with some breakpoints among them.
+  std::vector<T> sites(i64 n) const {
+    std::vector<T> sites(n);
+    for (i64 i = 0; i < n; ++i) sites[i] = T(-1.2 + 4.4 * double(i) / double(n));
+    for (i64 i = 3; i < n; i += 7) sites[i] = breakpoint(i % nx);
+    std::sort(sites.begin(), sites.end());
+    return sites;
+  }
+};
