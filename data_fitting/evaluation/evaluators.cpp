@@ -1,5 +1,5 @@
 // The exported evaluators, whose names have the kinds' names in them.
-#include "data_fitting/evaluation/evaluators.hpp"
+#include "data_fitting/evaluation/evaluators.h"
 
 #include "data_fitting/zq_exports.h"
 

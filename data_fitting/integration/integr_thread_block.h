@@ -1,7 +1,7 @@
 // What stays the same through one integration: the call's arguments and what follows from them.
 #pragma once
 #include "data_fitting/integration/kernels.h"
-#include "data_fitting/search/method.hpp"
+#include "data_fitting/search/method.h"
 
 inline constexpr i64 BLOCK = 128;  // how many pairs are searched and integrated together
 

@@ -2,7 +2,7 @@
 // spread large calls over the caller's threads.
 #include <atomic>
 
-#include "data_fitting/integration/blocks.hpp"
+#include "data_fitting/integration/blocks.h"
 #include "data_fitting/spline_kind.h"
 
 namespace {

@@ -1,10 +1,10 @@
 // The exported integrators, whose names have the kinds' names in them.
-#include "data_fitting/integration/any_order.hpp"
-#include "data_fitting/integration/plain.hpp"
-#include "data_fitting/integration/polynomials.hpp"
-#include "data_fitting/integration/steps.hpp"
-#include "data_fitting/integration/subbotin.hpp"
-#include "data_fitting/integration/with_callbacks.hpp"
+#include "data_fitting/integration/any_order.h"
+#include "data_fitting/integration/plain.h"
+#include "data_fitting/integration/polynomials.h"
+#include "data_fitting/integration/steps.h"
+#include "data_fitting/integration/subbotin.h"
+#include "data_fitting/integration/with_callbacks.h"
 #include "data_fitting/zq_exports.h"
 
 namespace {

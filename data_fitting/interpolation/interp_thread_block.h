@@ -1,6 +1,6 @@
 // What stays the same through one interpolation: the call's arguments and what follows from them.
 #pragma once
-#include "data_fitting/search/method.hpp"
+#include "data_fitting/search/method.h"
 
 // Computation types: cells are returned when the bit is set, and given when the type is just that.
 inline constexpr i64 RETURN_CELLS = 2, GIVEN_CELLS = 4;

@@ -2,8 +2,8 @@
 // spread large calls over the caller's threads.
 #include <atomic>
 
-#include "data_fitting/interpolation/pieces.hpp"
-#include "data_fitting/interpolation/single_site.hpp"
+#include "data_fitting/interpolation/pieces.h"
+#include "data_fitting/interpolation/single_site.h"
 #include "data_fitting/spline_kind.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // The search of one block of sites by each method, for interpolation and integration.
-#include "data_fitting/search/find_cells.hpp"
-#include "data_fitting/search/user_search.hpp"
+#include "data_fitting/search/find_cells.h"
+#include "data_fitting/search/user_search.h"
 #include "data_fitting/zq_exports.h"
 
 // Every kernel has the parameters of all methods.

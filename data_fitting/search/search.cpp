@@ -1,7 +1,7 @@
 // The cells of any number of sites, on the caller's threads.
-#include "data_fitting/search/find_cells.hpp"
-#include "data_fitting/search/method.hpp"
-#include "data_fitting/search/user_search.hpp"
+#include "data_fitting/search/find_cells.h"
+#include "data_fitting/search/method.h"
+#include "data_fitting/search/user_search.h"
 #include "data_fitting/zq_exports.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // Edits of a task. A task of unknown kind is left as it is.
-#include "data_fitting/search/buckets.hpp"
-#include "data_fitting/task/arrays.hpp"
+#include "data_fitting/search/buckets.h"
+#include "data_fitting/task/arrays.h"
 #include "data_fitting/zq_exports.h"
 
 namespace {

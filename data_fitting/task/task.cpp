@@ -1,8 +1,8 @@
 // Creation and deletion of tasks.
 #include <new>
 
-#include "data_fitting/search/buckets.hpp"
-#include "data_fitting/task/arrays.hpp"
+#include "data_fitting/search/buckets.h"
+#include "data_fitting/task/arrays.h"
 #include "data_fitting/zq_exports.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // The evaluators of blocks of sites with known cells: what they compute, how they round, and how callbacks take part.
-#include "data_fitting/evaluation/block.hpp"
+#include "data_fitting/evaluation/block.h"
 #include "data_fitting/interpolation/kernels.h"
 #include "spline_problem.h"
 

@@ -1,7 +1,7 @@
 // Subbotin's quadratic splines. Their pieces meet at knots between the breakpoints; piece k is written around
 // breakpoint k.
 #pragma once
-#include "data_fitting/integration/intervals.hpp"
+#include "data_fitting/integration/intervals.h"
 
 namespace integration {
 

@@ -1,6 +1,6 @@
 // Splines of any order from 5 on, which only the task tells.
 #pragma once
-#include "data_fitting/integration/intervals.hpp"
+#include "data_fitting/integration/intervals.h"
 
 namespace integration {
 

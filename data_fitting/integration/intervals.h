@@ -4,8 +4,8 @@
 //   add_beyond, add_within, add_first, add_between, add_final   for what callbacks leave to the spline.
 // The last group adds to a sum from the start on, which rounds differently.
 #pragma once
-#include "data_fitting/integration/block.hpp"
-#include "data_fitting/integration/sums.hpp"
+#include "data_fitting/integration/block.h"
+#include "data_fitting/integration/sums.h"
 
 namespace integration {
 

@@ -1,7 +1,7 @@
 // Integrators with callbacks: the integrals of all functions over a block of pairs. What lies left of, right of and
 // within the breakpoints are three parts of a pair, and each goes to its callback, or without one to the spline.
 #pragma once
-#include "data_fitting/integration/block.hpp"
+#include "data_fitting/integration/block.h"
 
 namespace integration {
 

@@ -1,6 +1,6 @@
 // Splines without polynomials: every site takes the function's value at one breakpoint.
 #pragma once
-#include "data_fitting/evaluation/block.hpp"
+#include "data_fitting/evaluation/block.h"
 
 namespace evaluation {
 

@@ -1,7 +1,7 @@
 // Integrators without callbacks: the integrals of one function over a block of pairs. Limits beyond the breakpoints
 // take the outermost pieces.
 #pragma once
-#include "data_fitting/integration/block.hpp"
+#include "data_fitting/integration/block.h"
 
 namespace integration {
 

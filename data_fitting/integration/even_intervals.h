@@ -1,7 +1,7 @@
 // Whole intervals of a uniform grid. Their integrals are products of the coefficients with weights that are the same
 // for all.
 #pragma once
-#include "data_fitting/integration/intervals.hpp"
+#include "data_fitting/integration/intervals.h"
 
 namespace integration {
 

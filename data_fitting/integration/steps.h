@@ -1,6 +1,6 @@
 // Step functions, which take the value at breakpoint k on all of piece k: up to that breakpoint, or from it on.
 #pragma once
-#include "data_fitting/integration/intervals.hpp"
+#include "data_fitting/integration/intervals.h"
 
 namespace integration {
 

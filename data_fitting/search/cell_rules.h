@@ -3,7 +3,7 @@
 //
 // A rule is a function object. It also tells from how many sites on the caller's threads pay.
 #pragma once
-#include "data_fitting/search/buckets.hpp"
+#include "data_fitting/search/buckets.h"
 #include "vector_math/lanes.h"
 
 // How many of a register's breakpoints don't lie beyond s.

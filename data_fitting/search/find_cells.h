@@ -1,6 +1,6 @@
 // The cells of a row of sites by one rule.
 #pragma once
-#include "data_fitting/search/cell_rules.hpp"
+#include "data_fitting/search/cell_rules.h"
 
 template <class T, class Cell, class Rule> void find_cells(Rule& rule, const T* site, i64 n, Cell* cell) {
   for (i64 i = 0; i < n; ++i) cell[i] = Cell(rule(site[i]));

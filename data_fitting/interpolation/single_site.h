@@ -1,8 +1,8 @@
 // One site of one linear, quadratic or cubic spline, without anything that larger calls need.
 #pragma once
-#include "data_fitting/evaluation/polynomials.hpp"
+#include "data_fitting/evaluation/polynomials.h"
 #include "data_fitting/interpolation/interp_thread_block.h"
-#include "data_fitting/search/cell_rules.hpp"
+#include "data_fitting/search/cell_rules.h"
 
 template <class T> bool is_single_site(const InterpArguments<T>& a, i64 kind) {
   return a.nsite == 1 && !(a.type & RETURN_CELLS) && !(a.site_hint & SITES_UNIFORM) && kind <= KIND_CUBIC &&

@@ -1,7 +1,7 @@
 // Linear, quadratic and cubic splines, a polynomial for each interval. Which operations are fused, and the order of
 // summation, are part of the results.
 #pragma once
-#include "data_fitting/integration/even_intervals.hpp"
+#include "data_fitting/integration/even_intervals.h"
 
 namespace integration {
 

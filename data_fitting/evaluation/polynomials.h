@@ -2,7 +2,7 @@
 #pragma once
 #include <array>
 
-#include "data_fitting/evaluation/block.hpp"
+#include "data_fitting/evaluation/block.h"
 #include "vector_math/lanes.h"
 
 namespace evaluation {

@@ -2,8 +2,8 @@
 // group of sites that lie all left of, within or right of the breakpoints, and all functions: the group's callback
 // evaluates them, or the evaluator itself when there is none.
 #pragma once
-#include "data_fitting/evaluation/polynomials.hpp"
-#include "data_fitting/evaluation/steps.hpp"
+#include "data_fitting/evaluation/polynomials.h"
+#include "data_fitting/evaluation/steps.h"
 
 namespace evaluation {
 
