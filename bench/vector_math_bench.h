@@ -21,10 +21,16 @@
 
 template <class T> using Run = void(int n, const T* a, const T* b, T* r);
 
+// Where a function with two results leaves the second.
+template <class T> inline T second_results[1 << 14];
+
 // A peer that takes a register, or two, over an array.
 template <auto function> void map(int n, const float* a, const float* b, float* r) {
   for (int i = 0; i < n; i += 8) {
-    if constexpr (requires(__m256 v) { function(v); })
+    if constexpr (requires(__m256 v) { function(v).y; }) {
+      auto both = function(_mm256_loadu_ps(a + i));
+      _mm256_storeu_ps(r + i, both.x), _mm256_storeu_ps(second_results<float> + i, both.y);
+    } else if constexpr (requires(__m256 v) { function(v); })
       _mm256_storeu_ps(r + i, function(_mm256_loadu_ps(a + i)));
     else
       _mm256_storeu_ps(r + i, function(_mm256_loadu_ps(a + i), _mm256_loadu_ps(b + i)));
@@ -32,7 +38,10 @@ template <auto function> void map(int n, const float* a, const float* b, float* 
 }
 template <auto function> void map(int n, const double* a, const double* b, double* r) {
   for (int i = 0; i < n; i += 4) {
-    if constexpr (requires(__m256d v) { function(v); })
+    if constexpr (requires(__m256d v) { function(v).y; }) {
+      auto both = function(_mm256_loadu_pd(a + i));
+      _mm256_storeu_pd(r + i, both.x), _mm256_storeu_pd(second_results<double> + i, both.y);
+    } else if constexpr (requires(__m256d v) { function(v); })
       _mm256_storeu_pd(r + i, function(_mm256_loadu_pd(a + i)));
     else
       _mm256_storeu_pd(r + i, function(_mm256_loadu_pd(a + i), _mm256_loadu_pd(b + i)));
@@ -59,7 +68,7 @@ template <class T> class Compare {
     const char* name;
     Run<T>* run;
   };
-  enum Arity { unary, binary };
+  enum Arity { unary, binary, two_results };
 
   Compare(std::string function, Range range, std::vector<Peer> peers, Arity arity = unary) : Compare(range, peers) {
     auto record = dlsym(RTLD_DEFAULT, ("qor_pux_kernel_" + function + "_ttab").c_str());
@@ -70,6 +79,9 @@ template <class T> class Compare {
             if (arity == unary) {
               auto kernel = static_cast<PuxTTable<void(int, const T*, T*)>*>(record)->kernel[slot];
               measure(state, [=](const T* a, const T*, T* r) { kernel(count, a, r); });
+            } else if (arity == two_results) {
+              auto kernel = static_cast<PuxTTable<void(int, const T*, T*, T*)>*>(record)->kernel[slot];
+              measure(state, [=](const T* a, const T*, T* r) { kernel(count, a, r, second_results<T>); });
             } else {
               auto kernel = static_cast<PuxTTable<void(int, const T*, const T*, T*)>*>(record)->kernel[slot];
               measure(state, [=](const T* a, const T* b, T* r) { kernel(count, a, b, r); });

@@ -70,3 +70,14 @@ template <class Formula> void rows(const char* name, int count, Formula formula,
   }
   std::printf("};\n");
 }
+
+// A table of several columns, for a formula that gives an array.
+template <class T = double, class Formula> void columns(const char* name, int count, Formula formula) {
+  std::printf("alignas(64) %s %s %s[%d][%zu] = {\n", shared, type_name(T()), name, count, formula(0).size());
+  for (int j = 0; j < count; ++j) {
+    std::printf("  {");
+    for (const Real& value : formula(j)) print(nearest<T>(value)), std::printf(", ");
+    std::printf("},\n");
+  }
+  std::printf("};\n");
+}

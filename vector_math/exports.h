@@ -10,6 +10,11 @@
 // The slot that a kernel's tag speaks of: L9LAynn, L9HAynn or L9EPnnn.
 consteval int slot_of(const char* tag) { return tag[2] == 'L' ? 0 : tag[2] == 'H' ? 1 : 2; }
 
+template <class F> F with_scalar(typename F::A b) {
+  F f{};
+  return f.b = b, f;
+}
+
 #define PUX_UNARY(function, tag, F)                                                                                 \
   PUX_KERNEL(function, tag,                                                                                         \
     (int n, const F::A* a, F::R* r), Kernel<F>::run<Dense>(n, {}, {{a}}, {{r}}),                                    \
@@ -22,6 +27,13 @@ consteval int slot_of(const char* tag) { return tag[2] == 'L' ? 0 : tag[2] == 'H
     (int n, const F::A* a, int inca, const F::A* b, int incb, F::R* r, int incr),                                   \
     Kernel<F>::run<Strided>(n, {}, {{a, inca}, {b, incb}}, {{r, incr}}),                                            \
     inca == 1 && incb == 1 && incr == 1, (n, a, b, r))
+
+#define PUX_SCALAR(function, tag, F)                                                                                \
+  PUX_KERNEL(function, tag,                                                                                         \
+    (int n, const F::A* a, F::A b, F::R* r), Kernel<F>::run<Dense>(n, with_scalar<F>(b), {{a}}, {{r}}),             \
+    (int n, const F::A* a, int inca, F::A b, F::R* r, int incr),                                                    \
+    Kernel<F>::run<Strided>(n, with_scalar<F>(b), {{a, inca}}, {{r, incr}}),                                        \
+    inca == 1 && incr == 1, (n, a, b, r))
 
 #define PUX_TWO_RESULTS(function, tag, F)                                                                           \
   PUX_KERNEL(function, tag,                                                                                         \

@@ -3,12 +3,14 @@
 //   struct ExpHA : Unary<double> {
 //     static constexpr char name[] = "vdExp";   // for reports
 //     L4 lanes(D4 x, D4& y) const;              // one register; returns the lanes it can't do
-//     int rare(double x, double& y) const;      // one such element; returns its status
+//     L4 slow_lanes(D4 x, D4& y) const;         // may try those again; returns what it can't do either
+//     int rare(double x, double& y) const;      // one element that is left; returns its status
 //   };
 //
 // and Kernel<ExpHA> runs it over dense or strided arrays: floating-point environment, blocks, tails, rare lanes in
 // order, reports. A function whose lanes() can do everything returns nothing from it and has neither rare() nor a
-// name. Scalar arguments are members of the function object.
+// name. Scalar arguments are members of the function object. If it has elsewhere(n, in, out), that may do a whole call in
+// another way, before the environment is set.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -31,6 +33,7 @@ template <class Args, class Res> struct Function {
 template <class T> using Unary = Function<Types<T>, Types<T>>;
 template <class T> using Binary = Function<Types<T, T>, Types<T>>;
 template <class T> using TwoResults = Function<Types<T>, Types<T, T>>;
+template <class T> struct WithScalar : Unary<T> { T b; };  // a second argument, the same for all elements
 
 template <class T> struct Dense {
   T* base;
@@ -70,6 +73,8 @@ template <class F, class... A, class... R> class Kernel<F, Types<A...>, Types<R.
   // All but the cold parts, which take copies, is inlined: the arrays' addresses stay in registers across stores.
   template <template <class> class Array>
   [[gnu::always_inline]] static void run(int n, F f, std::tuple<Array<const A>...> in, std::tuple<Array<R>...> out) {
+    if constexpr (requires { f.elsewhere(n, std::get<0>(in), std::get<0>(out)); })
+      if (f.elsewhere(n, std::get<0>(in), std::get<0>(out))) return;
     FpEnvironment environment;
     if constexpr (!std::is_empty_v<F>) asm volatile("" : "+m"(f));  // nor is a scalar argument used before it
     elements(n, f, in, out);
@@ -109,7 +114,7 @@ template <class F, class... A, class... R> class Kernel<F, Types<A...>, Types<R.
     (std::index_sequence_for<A...>{}, std::index_sequence_for<R...>{});
   }
 
-  template <class In, class Out> [[gnu::noinline, gnu::cold]] static void one_by_one(F f, In in, Out out, i64 i) {
+  template <class In, class Out> [[gnu::noinline]] static void one_by_one(F f, In in, Out out, i64 i) {
     for (int k = 0; k < together; ++k) one(f, in, out, i + k * L, L);
   }
 
@@ -121,8 +126,8 @@ template <class F, class... A, class... R> class Kernel<F, Types<A...>, Types<R.
       std::tuple<Register<A>...> x{load(std::get<a>(in), i, live)...};
       std::tuple<Register<R>...> y;
       if constexpr (has_rare) {
-        unsigned rare = bits(f.lanes(std::get<a>(x)..., std::get<r>(y)...)) & ((1u << live) - 1);
-        if (rare) [[unlikely]]
+        Mask<Element> rare = f.lanes(std::get<a>(x)..., std::get<r>(y)...);
+        if (bits(rare)) [[unlikely]]
           return rescue(f, in, out, i, live, rare, std::get<a>(x)..., std::get<r>(y)...);
       } else {
         f.lanes(std::get<a>(x)..., std::get<r>(y)...);
@@ -135,10 +140,16 @@ template <class F, class... A, class... R> class Kernel<F, Types<A...>, Types<R.
   // The lanes that F::lanes left over, lowest first. A reported one is stored before the report and read back after
   // it, so that the report sees the result and may change it.
   template <class In, class Out>
-  [[gnu::noinline, gnu::cold]] static void rescue(F f, In in, Out out, i64 i, int live, unsigned rare, Register<A>... x,
-                                                  Register<R>... y) {
+  [[gnu::noinline]] static void rescue(F f, In in, Out out, i64 i, int live, Mask<Element> left, Register<A>... x,
+                                       Register<R>... y) {
     [&]<std::size_t... r>(std::index_sequence<r...>) {
-      for (; rare; rare &= rare - 1) {
+      if constexpr (requires { &F::slow_lanes; }) {
+        std::tuple<Register<R>...> slow;
+        Mask<Element> still = f.slow_lanes(x..., std::get<r>(slow)...);
+        ((y = left ? std::get<r>(slow) : y), ...);
+        left &= still;
+      }
+      for (unsigned rare = bits(left) & ((1u << live) - 1); rare; rare &= rare - 1) {
         int k = std::countr_zero(rare);
         std::tuple<R...> result;
         int status = f.rare(x[k]..., std::get<r>(result)...);

@@ -81,6 +81,33 @@ inline F8Pair rows(const float (*table)[2], EightRows row) {
   return {_mm256_shuffle_ps(a, b, 0x88), _mm256_shuffle_ps(a, b, 0xdd)};
 }
 
+// Four columns at once, from column `from` on.
+struct D4Columns {
+  D4 first, second, third, fourth;
+};
+template <int columns> inline D4Columns rows(const double (*table)[columns], FourRows row, int from = 0) {
+  auto pair = [&](int column) {
+    auto at = [&](int lane) { return _mm_load_pd(table[row.at[lane]] + from + column); };
+    D4 even = _mm256_set_m128d(at(2), at(0)), odd = _mm256_set_m128d(at(3), at(1));
+    return D4Pair{_mm256_unpacklo_pd(even, odd), _mm256_unpackhi_pd(even, odd)};
+  };
+  auto [first, second] = pair(0);
+  auto [third, fourth] = pair(2);
+  return {first, second, third, fourth};
+}
+struct F8Columns {
+  F8 first, second, third, fourth;
+};
+template <int columns> inline F8Columns rows(const float (*table)[columns], EightRows row, int from = 0) {
+  auto at = [&](int lane) {
+    return _mm256_set_m128(_mm_load_ps(table[row.high.at[lane]] + from), _mm_load_ps(table[row.low.at[lane]] + from));
+  };
+  F8 a = _mm256_unpacklo_ps(at(0), at(1)), b = _mm256_unpacklo_ps(at(2), at(3));
+  F8 c = _mm256_unpackhi_ps(at(0), at(1)), d = _mm256_unpackhi_ps(at(2), at(3));
+  return {_mm256_shuffle_ps(a, b, 0x44), _mm256_shuffle_ps(a, b, 0xee), _mm256_shuffle_ps(c, d, 0x44),
+          _mm256_shuffle_ps(c, d, 0xee)};
+}
+
 // One column.
 inline D4 pick(const double* table, FourRows row) {
   return D4{table[row.at[0]], table[row.at[1]], table[row.at[2]], table[row.at[3]]};
@@ -99,6 +126,27 @@ template <int n> F8 shuffled(const float* table, I8 row) {
     I8 half = row << (32 - std::bit_width(unsigned(n / 2)));  // the sign tells which
     return _mm256_blendv_ps(shuffled<n / 2>(table, row), shuffled<n / 2>(table + n / 2, row), F8(half));
   }
+}
+
+// The same for one column of 4 doubles.
+inline D4 shuffled(const double* table, L4 row) {
+  U4 halves = (U4(row) << 1 | U4(row) << 33) + (u64(1) << 32);
+  return D4(_mm256_permutevar8x32_ps(_mm256_load_ps(reinterpret_cast<const float*>(table)), __m256i(halves)));
+}
+
+// Eight floats as two registers of doubles, and back.
+inline D4 lower(F8 x) { return _mm256_cvtps_pd(_mm256_castps256_ps128(x)); }
+inline D4 upper(F8 x) { return _mm256_cvtps_pd(_mm256_extractf128_ps(x, 1)); }
+inline F8 narrowed(D4 low, D4 high) { return _mm256_set_m128(_mm256_cvtpd_ps(high), _mm256_cvtpd_ps(low)); }
+
+// The lower 32 bits of eight wide lanes, and the upper ones.
+inline I8 low_words(L4 low, L4 high) {
+  F8 mixed = _mm256_shuffle_ps(F8(low), F8(high), 0x88);
+  return I8(_mm256_permute4x64_epi64(__m256i(mixed), 0xd8));
+}
+inline I8 high_words(L4 low, L4 high) {
+  F8 mixed = _mm256_shuffle_ps(F8(low), F8(high), 0xdd);
+  return I8(_mm256_permute4x64_epi64(__m256i(mixed), 0xd8));
 }
 
 // The first n 32-bit lanes on, the others off.
@@ -140,3 +188,12 @@ template <> struct Lanes<double> {
 
 template <class T> using Register = typename Lanes<T>::Register;
 template <class T> using Mask = typename Lanes<T>::Mask;
+
+// |x| > bound, or x isn't a number. Patterns are compared, which raises no flag for a NaN.
+template <class V, class T> auto beyond(V x, T bound) { return Mask<T>(abs(x)) > Mask<T>(all(bound)); }
+
+// |x| isn't from `least` to `most`, or x isn't a number. The sign bits of the result tell.
+template <class V, class T> auto outside(V x, T least, T most) {
+  Mask<T> size = Mask<T>(abs(x));
+  return (size - Mask<T>(all(least))) | (Mask<T>(all(most)) - size);
+}

@@ -14,9 +14,6 @@ constexpr float to_integer_f = 0x1.8p+23f;  // the same for float
 template <int bits> D4 scale(D4 y, L4 steps) { return D4(U4(y) + (U4(steps) >> bits << 52)); }
 template <int bits> F8 scale(F8 y, I8 steps) { return F8(U8(y) + (U8(steps) >> bits << 23)); }
 
-// |x| > bound, or x isn't a number. Patterns are compared, which raises no flag for a NaN.
-template <class V, class T> auto beyond(V x, T bound) { return Mask<T>(abs(x)) > Mask<T>(all(bound)); }
-
 // (head + rest) * 2^k, rounded only once on its way below the normal numbers. There the sum is formed 2^60 too large;
 // its leading bits then shrink exactly and take along what it lost when it was formed.
 inline double scaled(double head, double rest, int k) {

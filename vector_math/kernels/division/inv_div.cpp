@@ -1,0 +1,77 @@
+// 1/x and a/b. High accuracy divides. The others take the processor's estimate of the reciprocal, whose relative error
+// is up to 1.5/2^12, and refine it.
+#include "vector_math/exports.h"
+
+namespace {
+
+F8 estimate(F8 x) { return _mm256_rcp_ps(x); }
+
+// The processor estimates only floats: here 1 and the upper 20 bits of x's fraction, in the upper half of each lane.
+// The lower half holds infinity, which leaves zeros there. x's exponent and sign join the estimate afterwards.
+D4 estimate(D4 x) {
+  U4 one_to_two = (U4(x) << 3 & 0x007ffff8'00000000) | 0x3f800000'7f800000;
+  U8 reciprocal = U8(estimate(F8(one_to_two)));
+  return D4(U4(reciprocal >> 3) - (U4(x) & 0xfff00000'00000000) + 0x77f00000'00000000);
+}
+
+// The estimate's relative error is e = 1 - xy, so 1/x = y (1 + e + e^2 + ...), here up to e^order.
+template <int order, class V> V reciprocal(V x) {
+  V y = estimate(x);
+  if constexpr (order == 0) return y;
+  V e = fma(-x, y, V{} + 1), series = e;
+  for (int k = 1; k < order; ++k) series = fma(series, e, e);
+  return fma(series, y, y);
+}
+
+// Beyond these bounds x or its estimate may be subnormal, and the processor's subnormal estimates are 0.
+I8 not_estimated(F8 x) { return outside(x, 0x1p-126f, 0x1.ffdp+125f); }
+L4 not_estimated(D4 x) { return outside(x, 0x1p-1021, 0x1.fffffffffffffp+1021); }
+
+template <class T> struct InvHA : Unary<T> {
+  static constexpr const char* name = sizeof(T) == 4 ? "vsInv" : "vdInv";
+  Mask<T> lanes(Register<T> x, Register<T>& y) const { return y = 1 / x, x == 0; }
+  int rare(T x, T& y) const { return y = 1 / x, x == 0 ? PUX_STATUS_SINGULARITY : PUX_STATUS_OK; }
+};
+template <class T, int order> struct InvByEstimate : InvHA<T> {
+  Mask<T> lanes(Register<T> x, Register<T>& y) const { return y = reciprocal<order>(x), not_estimated(x); }
+};
+
+// Largest errors found: 1.41 ulp in float, 0.51 in double; relative 3.0e-4 and 2.6e-11.
+template <class T> using InvLA = InvByEstimate<T, sizeof(T) == 4 ? 1 : 4>;
+template <class T> using InvEP = InvByEstimate<T, sizeof(T) == 4 ? 0 : 2>;
+
+template <class T> struct DivHA : Binary<T> {
+  static constexpr const char* name = sizeof(T) == 4 ? "vsDiv" : "vdDiv";
+  Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const { return y = a / b, b == 0; }
+  int rare(T a, T b, T& y) const { return y = a / b, b == 0 ? PUX_STATUS_SINGULARITY : PUX_STATUS_OK; }
+};
+template <class T, int order> struct DivByEstimate : DivHA<T> {
+  Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const {
+    return y = a * reciprocal<order>(b), not_estimated(b);
+  }
+};
+
+// Largest errors found: 1.97 ulp; relative 3.2e-4 in float, 3.0e-11 in double.
+using DivLA = DivByEstimate<float, 1>;
+template <class T> using DivEP = DivByEstimate<T, sizeof(T) == 4 ? 0 : 2>;
+
+}  // namespace
+
+PUX_UNARY(sInv, L9LAynn, InvLA<float>)
+PUX_UNARY(sInv, L9HAynn, InvHA<float>)
+PUX_UNARY(sInv, L9EPnnn, InvEP<float>)
+PUX_RECORD(s, Inv, L9LAynn, L9HAynn, L9EPnnn, 0.552, 0.795, 0.446)
+
+PUX_UNARY(dInv, L9LAynn, InvLA<double>)
+PUX_UNARY(dInv, L9HAynn, InvHA<double>)
+PUX_UNARY(dInv, L9EPnnn, InvEP<double>)
+PUX_RECORD(d, Inv, L9LAynn, L9HAynn, L9EPnnn, 1.84, 2.105, 1.571)
+
+PUX_BINARY(sDiv, L9LAynn, DivLA)
+PUX_BINARY(sDiv, L9HAynn, DivHA<float>)
+PUX_BINARY(sDiv, L9EPnnn, DivEP<float>)
+PUX_RECORD(s, Div, L9LAynn, L9HAynn, L9EPnnn, 0.603, 0.803, 0.516)
+
+PUX_BINARY(dDiv, L9HAynn, DivHA<double>)
+PUX_BINARY(dDiv, L9EPnnn, DivEP<double>)
+PUX_RECORD(d, Div, L9HAynn, L9HAynn, L9EPnnn, 2.246, 2.246, 2.122)
