@@ -19,7 +19,8 @@
 #include "integers.h"
 #include "vector_math/records.h"
 
-template <class T> using Run = void(int n, const T* a, const T* b, T* r);
+// Numbers of type T give those of type R.
+template <class T, class R = T> using Run = void(int n, const T* a, const T* b, R* r);
 
 // Where a function with two results leaves the second.
 template <class T> inline T second_results[1 << 14];
@@ -49,7 +50,7 @@ template <auto function> void map(int n, const double* a, const double* b, doubl
 }
 
 // A peer, or a plain loop, for single elements.
-template <auto function, class T> void each(int n, const T* a, const T* b, T* r) {
+template <auto function, class T, class R> void each(int n, const T* a, const T* b, R* r) {
   for (int i = 0; i < n; ++i) {
     if constexpr (requires { function(a[i]); })
       r[i] = function(a[i]);
@@ -62,11 +63,11 @@ struct Range {
   double from, to;
 };
 
-template <class T> class Compare {
+template <class T, class R = T> class Compare {
  public:
   struct Peer {
     const char* name;
-    Run<T>* run;
+    Run<T, R>* run;
   };
   enum Arity { unary, binary, two_results };
 
@@ -77,23 +78,23 @@ template <class T> class Compare {
           (function + "/" + std::array{"LA", "HA", "EP"}[slot]).c_str(),
           [=, this](benchmark::State& state) {
             if (arity == unary) {
-              auto kernel = static_cast<PuxTTable<void(int, const T*, T*)>*>(record)->kernel[slot];
-              measure(state, [=](const T* a, const T*, T* r) { kernel(count, a, r); });
+              auto kernel = static_cast<PuxTTable<void(int, const T*, R*)>*>(record)->kernel[slot];
+              measure(state, [=](const T* a, const T*, R* r) { kernel(count, a, r); });
             } else if (arity == two_results) {
-              auto kernel = static_cast<PuxTTable<void(int, const T*, T*, T*)>*>(record)->kernel[slot];
-              measure(state, [=](const T* a, const T*, T* r) { kernel(count, a, r, second_results<T>); });
+              auto kernel = static_cast<PuxTTable<void(int, const T*, R*, R*)>*>(record)->kernel[slot];
+              measure(state, [=](const T* a, const T*, R* r) { kernel(count, a, r, second_results<R>); });
             } else {
-              auto kernel = static_cast<PuxTTable<void(int, const T*, const T*, T*)>*>(record)->kernel[slot];
-              measure(state, [=](const T* a, const T* b, T* r) { kernel(count, a, b, r); });
+              auto kernel = static_cast<PuxTTable<void(int, const T*, const T*, R*)>*>(record)->kernel[slot];
+              measure(state, [=](const T* a, const T* b, R* r) { kernel(count, a, b, r); });
             }
           })
           ->UseManualTime();
   }
 
   // A function of another signature comes wrapped in one of these.
-  Compare(const char* function, Run<T>* ours, Range range, std::vector<Peer> peers) : Compare(range, peers) {
+  Compare(const char* function, Run<T, R>* ours, Range range, std::vector<Peer> peers) : Compare(range, peers) {
     benchmark::RegisterBenchmark(function, [=, this](benchmark::State& state) {
-      measure(state, [=](const T* a, const T* b, T* r) { ours(count, a, b, r); });
+      measure(state, [=](const T* a, const T* b, R* r) { ours(count, a, b, r); });
     })->UseManualTime();
   }
 
@@ -102,8 +103,15 @@ template <class T> class Compare {
 
   Compare(Range range, std::vector<Peer> peers) : a_(count), b_(count), r_(count), peers_(peers) {
     std::mt19937 random;
-    std::uniform_real_distribution<T> uniform(T(range.from), T(range.to));
-    for (int i = 0; i < count; ++i) a_[i] = uniform(random), b_[i] = uniform(random);
+    std::uniform_real_distribution<> uniform(range.from, range.to);
+    auto part = [&] { return uniform(random); };
+    for (auto* numbers : {&a_, &b_})
+      for (T& x : *numbers) {
+        if constexpr (std::is_arithmetic_v<T>)
+          x = T(part());
+        else
+          x = T(part(), part());
+      }
   }
 
   template <class Ours> void measure(benchmark::State& state, Ours ours) {
@@ -120,12 +128,13 @@ template <class T> class Compare {
       own += time;
       state.SetIterationTime(time);
       for (std::size_t p = 0; p < peers_.size(); ++p)
-        theirs[p] += seconds([&](const T* a, const T* b, T* r) { peers_[p].run(count, a, b, r); });
+        theirs[p] += seconds([&](const T* a, const T* b, R* r) { peers_[p].run(count, a, b, r); });
     }
     state.counters["ns"] = own / double(state.iterations()) / count * 1e9;
     for (std::size_t p = 0; p < peers_.size(); ++p) state.counters[std::string("/") + peers_[p].name] = own / theirs[p];
   }
 
-  std::vector<T> a_, b_, r_;
+  std::vector<T> a_, b_;
+  std::vector<R> r_;
   std::vector<Peer> peers_;
 };

@@ -19,21 +19,21 @@ template <class F> F with_scalar(typename F::A b) {
   PUX_KERNEL(function, tag,                                                                                         \
     (int n, const F::A* a, F::R* r), Kernel<F>::run<Dense>(n, {}, {{a}}, {{r}}),                                    \
     (int n, const F::A* a, int inca, F::R* r, int incr), Kernel<F>::run<Strided>(n, {}, {{a, inca}}, {{r, incr}}),  \
-    inca == 1 && incr == 1, (n, a, r))
+    F::hands_over && inca == 1 && incr == 1, (n, a, r))
 
 #define PUX_BINARY(function, tag, F)                                                                                \
   PUX_KERNEL(function, tag,                                                                                         \
     (int n, const F::A* a, const F::A* b, F::R* r), Kernel<F>::run<Dense>(n, {}, {{a}, {b}}, {{r}}),                \
     (int n, const F::A* a, int inca, const F::A* b, int incb, F::R* r, int incr),                                   \
     Kernel<F>::run<Strided>(n, {}, {{a, inca}, {b, incb}}, {{r, incr}}),                                            \
-    inca == 1 && incb == 1 && incr == 1, (n, a, b, r))
+    F::hands_over && inca == 1 && incb == 1 && incr == 1, (n, a, b, r))
 
 #define PUX_SCALAR(function, tag, F)                                                                                \
   PUX_KERNEL(function, tag,                                                                                         \
     (int n, const F::A* a, F::A b, F::R* r), Kernel<F>::run<Dense>(n, with_scalar<F>(b), {{a}}, {{r}}),             \
     (int n, const F::A* a, int inca, F::A b, F::R* r, int incr),                                                    \
     Kernel<F>::run<Strided>(n, with_scalar<F>(b), {{a, inca}}, {{r, incr}}),                                        \
-    inca == 1 && incr == 1, (n, a, b, r))
+    F::hands_over && inca == 1 && incr == 1, (n, a, b, r))
 
 #define PUX_TWO_RESULTS(function, tag, F)                                                                           \
   PUX_KERNEL(function, tag,                                                                                         \

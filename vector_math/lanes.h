@@ -5,7 +5,7 @@
 
 #include <bit>
 
-#include "integers.h"
+#include "pux_types.h"
 
 using F8 = __m256;                                // eight floats
 using D4 = __m256d;                               // four doubles
@@ -26,7 +26,7 @@ inline D4 max(D4 a, D4 b) { return _mm256_max_pd(a, b); }
 inline F8 min(F8 a, F8 b) { return _mm256_min_ps(a, b); }
 inline D4 min(D4 a, D4 b) { return _mm256_min_pd(a, b); }
 
-// y, which is zero or has x's sign, with x's sign.
+// y, which has x's sign or none, with x's sign.
 inline F8 with_sign(F8 y, F8 x) { return F8(I8(y) | (I8(x) & I8(all(-0.0f)))); }
 inline D4 with_sign(D4 y, D4 x) { return D4(L4(y) | (L4(x) & L4(all(-0.0)))); }
 
@@ -186,8 +186,71 @@ template <> struct Lanes<double> {
   template <class At> static D4 gather(At at) { return D4{at(0), at(1), at(2), at(3)}; }
 };
 
+// Complex elements: a register of real parts and one of imaginary parts.
+template <class V> struct Complex { V re, im; };
+
+template <> struct Lanes<PuxComplex8> {
+  using Register = Complex<F8>;
+  using Mask = I8;
+  static constexpr int count = 8;
+  static Register load(const PuxComplex8* p) {
+    auto two = [&](int k) { return _mm_loadu_ps(&p[k].re); };
+    return parted(_mm256_set_m128(two(4), two(0)), _mm256_set_m128(two(6), two(2)));
+  }
+  static void store(PuxComplex8* p, Register v) {
+    F8 a = _mm256_unpacklo_ps(v.re, v.im), b = _mm256_unpackhi_ps(v.re, v.im);
+    _mm256_storeu_ps(&p[0].re, _mm256_permute2f128_ps(a, b, 0x20));
+    _mm256_storeu_ps(&p[4].re, _mm256_permute2f128_ps(a, b, 0x31));
+  }
+  template <class At> static Register gather(At at) {
+    auto whole = [&](int k) { return std::bit_cast<double>(at(k)); };
+    return parted(F8(D4{whole(0), whole(1), whole(4), whole(5)}), F8(D4{whole(2), whole(3), whole(6), whole(7)}));
+  }
+
+ private:
+  static Register parted(F8 a, F8 b) { return {_mm256_shuffle_ps(a, b, 0x88), _mm256_shuffle_ps(a, b, 0xdd)}; }
+};
+
+template <> struct Lanes<PuxComplex16> {
+  using Register = Complex<D4>;
+  using Mask = L4;
+  static constexpr int count = 4;
+  static Register load(const PuxComplex16* p) {
+    return gather([&](int k) { return p[k]; });
+  }
+  static void store(PuxComplex16* p, Register v) {
+    D4 a = _mm256_unpacklo_pd(v.re, v.im), b = _mm256_unpackhi_pd(v.re, v.im);
+    _mm256_storeu_pd(&p[0].re, _mm256_permute2f128_pd(a, b, 0x20));
+    _mm256_storeu_pd(&p[2].re, _mm256_permute2f128_pd(a, b, 0x31));
+  }
+  template <class At> static Register gather(At at) {
+    auto whole = [&](int k) { return std::bit_cast<__m128d>(at(k)); };
+    D4 a = _mm256_set_m128d(whole(2), whole(0)), b = _mm256_set_m128d(whole(3), whole(1));
+    return {_mm256_unpacklo_pd(a, b), _mm256_unpackhi_pd(a, b)};
+  }
+};
+
+// Complex elements as they lie in memory, for functions that treat both parts alike.
+template <class T> struct Interleaved {
+  using Part = decltype(T::re);
+  using Register = typename Lanes<Part>::Register;
+  using Mask = typename Lanes<Part>::Mask;
+  static constexpr int count = Lanes<Part>::count / 2;
+  static Register load(const T* p) { return Lanes<Part>::load(&p->re); }
+  static void store(T* p, Register v) { Lanes<Part>::store(&p->re, v); }
+  template <class At> static Register gather(At at) {
+    return Lanes<Part>::gather([&](int k) { return k % 2 ? at(k / 2).im : at(k / 2).re; });
+  }
+};
+
 template <class T> using Register = typename Lanes<T>::Register;
 template <class T> using Mask = typename Lanes<T>::Mask;
+
+// a where the mask is on, b elsewhere.
+template <class M, class V> V select(M mask, V a, V b) { return mask ? a : b; }
+template <class M, class V> Complex<V> select(M mask, Complex<V> a, Complex<V> b) {
+  return {mask ? a.re : b.re, mask ? a.im : b.im};
+}
 
 // |x| > bound, or x isn't a number. Patterns are compared, which raises no flag for a NaN.
 template <class V, class T> auto beyond(V x, T bound) { return Mask<T>(abs(x)) > Mask<T>(all(bound)); }

@@ -16,6 +16,7 @@
 #include <bit>
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <random>
 #include <sstream>
 #include <string>
@@ -53,6 +54,7 @@ template <class T, int Args = 1, int Results = 1> struct Subject {
   std::vector<std::array<Range, Args>> ranges;
   Bounds bounds;
   std::vector<Listed<T, Args, Results>> listed;
+  std::optional<T> scalar = {};  // an argument that all elements share
 };
 
 template <class T> auto pattern(T v) {
@@ -253,10 +255,10 @@ template <class T, int Args, int Results> class Verifier {
     int least = std::numeric_limits<T>::min_exponent - std::numeric_limits<T>::digits;
     return (abs(Real(got) - exact) / exp2(Real(std::max(exponent, least)))).toDouble();
   }
-  // Where the result is subnormal, rounding alone can cost more than the bound: one unit is allowed.
+  // Where the result is subnormal, rounding alone can cost more than the bound: one unit isn't counted.
   static double relative(T got, const Real& exact) {
-    if (ulps(got, exact) <= 1) return 0;
-    return (abs(Real(got) - exact) / abs(exact)).toDouble();
+    double units = ulps(got, exact);
+    return units <= 1 ? 0 : (abs(Real(got) - exact) / abs(exact)).toDouble() * (1 - 1 / units);
   }
 
   // The results of n elements, with the arrays laid out as asked. Nothing beside them may be written.
@@ -289,10 +291,14 @@ template <class T, int Args, int Results> class Verifier {
   void invoke(int n, std::array<const T*, Args> x, std::array<T*, Results> y, Layout layout) {
     auto [step, result_step] = layout;
     bool dense = step == 1 && result_step == 1;
-    if constexpr (Args == 1 && Results == 1)
-      dense ? kernel<void(int, const T*, T*)>(dense_)(n, x[0], y[0])
-            : kernel<void(int, const T*, int, T*, int)>(strided_)(n, x[0], step, y[0], result_step);
-    else if constexpr (Args == 2)
+    if constexpr (Args == 1 && Results == 1) {
+      if (T b = subject_.scalar.value_or(0); subject_.scalar)
+        dense ? kernel<void(int, const T*, T, T*)>(dense_)(n, x[0], b, y[0])
+              : kernel<void(int, const T*, int, T, T*, int)>(strided_)(n, x[0], step, b, y[0], result_step);
+      else
+        dense ? kernel<void(int, const T*, T*)>(dense_)(n, x[0], y[0])
+              : kernel<void(int, const T*, int, T*, int)>(strided_)(n, x[0], step, y[0], result_step);
+    } else if constexpr (Args == 2)
       dense ? kernel<void(int, const T*, const T*, T*)>(dense_)(n, x[0], x[1], y[0])
             : kernel<void(int, const T*, int, const T*, int, T*, int)>(strided_)(n, x[0], step, x[1], step, y[0],
                                                                                  result_step);

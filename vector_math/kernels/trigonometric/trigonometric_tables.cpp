@@ -1,0 +1,57 @@
+// Tables for the trigonometric functions.
+#include <array>
+#include <cmath>
+#include <limits>
+
+#include "tables.h"
+
+// For each exponent field of a floating-point number with significand m, the three words of 2/pi that say where in a
+// turn it lies: m times the row, modulo 2^(3 word sizes), is the fraction of a turn in that fixed-point format. Bits of
+// 2/pi further up only count whole turns. `first` is the field of the row that begins with the integer part of 2/pi.
+void bits_of_two_over_pi(const char* name, int size, int exponents, int first) {
+  Real value = 2 / mpfr::const_pi(1400);
+  std::printf("alignas(64) inline constexpr u%d %s[%d][4] = {\n", size, name, exponents);
+  for (int e = 0; e < exponents; ++e) {
+    std::printf("  {");
+    for (int place = 2; place >= 0; --place) {
+      int shift = e - first - place * size;
+      Real word = floor(ldexp(value, shift)) - ldexp(floor(ldexp(value, shift - size)), size);
+      std::printf("%#lx, ", word.toULong());
+    }
+    std::printf("},\n");
+  }
+  std::printf("};\n");
+}
+
+// The sine after j steps, `half` of which make half a turn.
+Real sine(int j, int half) { return j % half ? sin(mpfr::const_pi() * j / half) : Real(0); }
+
+// The tangent after so many steps, which make half a turn. A zero's sign survives the addition of -0, and minus the
+// power of two beyond T's range, the sum of the middle row, stands for the pole.
+template <class T> void tangents(const char* name, int steps) {
+  using Limits = std::numeric_limits<T>;
+  rows(name, steps, [=](int j) -> Row<T> {
+    if (j == 0) return {-T(0), -T(0)};
+    if (2 * j == steps) return {-Limits::max(), -std::ldexp(T(1), Limits::max_exponent - Limits::digits)};
+    return split<T>(tan(mpfr::const_pi() * j / steps));
+  });
+}
+
+int main() {
+  Real::set_default_prec(1400);
+  bits_of_two_over_pi("two_over_pi_f", 32, 256, 56);
+  bits_of_two_over_pi("two_over_pi", 64, 2048, 885);
+
+  // 2/pi for the floats of each 8 binades, without the bits that count whole turns for all of them.
+  rows("two_over_pi_by_8", 33, [](int j) { return split(fmod(2 / mpfr::const_pi(), exp2(Real(154 - 8 * j)))); });
+
+  // At each 1/256 turn, and on for another quarter: the sine's slope, as a rest and the nearest power of two, products
+  // with which are exact; and the sine in two parts.
+  columns<float>("sine_256", 320, [](int j) {
+    Real slope = sine(j + 64, 128), value = sine(j, 128), head = value.toFloat();
+    Real power = copysign(exp2(floor(log2(abs(slope) / 0.7071))), slope);
+    return std::array<Real, 4>{slope - power, power, head, value - head};
+  });
+
+  tangents<float>("tan_32", 32);
+}
