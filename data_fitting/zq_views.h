@@ -2,10 +2,10 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
-#include <cstddef>
 #include <type_traits>
 
 #include "data_fitting/zq_types.h"
+#include "resources.h"
 
 // What differs between the precisions.
 template <class T> struct Prec {
@@ -78,57 +78,5 @@ template <class T> struct Knots {
     if (i == grid.nx) return grid.last();
     if (!ic) return (grid.at(i) + grid.at(i - 1)) * T(0.5);
     return even ? std::fma(T(i - 1), step, ic[0]) : ic[i];
-  }
-};
-
-// A block of memory, freed on every way out; false when there was none to be had.
-class Scratch {
-  void* block_;
-
- public:
-  explicit Scratch(std::size_t bytes) : block_(qor_serv_allocate(bytes, 128)) {}
-  Scratch(const Scratch&) = delete;
-  Scratch& operator=(const Scratch&) = delete;
-  ~Scratch() {
-    if (block_) qor_serv_deallocate(block_);
-  }
-
-  explicit operator bool() const { return block_; }
-  template <class T> T* as() const { return static_cast<T*>(block_); }
-};
-
-// Room for `n` values: its own up to `Own` of them, else allocated. data() is null when there was none to be had.
-template <class T, i64 Own> class Buffer {
-  T own_[Own];
-  T* data_;
-
- public:
-  explicit Buffer(i64 n) : data_(n > Own ? static_cast<T*>(qor_serv_allocate(n * sizeof(T), 128)) : own_) {}
-  Buffer(const Buffer&) = delete;
-  Buffer& operator=(const Buffer&) = delete;
-  ~Buffer() {
-    if (data_ && data_ != own_) qor_serv_deallocate(data_);
-  }
-
-  T* data() { return data_; }
-};
-
-// The caller's threads.
-class Threads {
-  const Services* services_;
-  i64 count_;
-
- public:
-  // At most `items` of them, when there are no more.
-  explicit Threads(const Services* services, i64 items = INT64_MAX)
-      : services_(services), count_(std::max<i64>(std::min(services->thread_count(), items), 1)) {}
-
-  i64 count() const { return count_; }
-
-  // Calls body(item, thread) once for each item. No two calls at a time have the same thread below count().
-  template <class Body> void for_each(i64 items, const Body& body) const {
-    services_->parallel_for(
-        items, std::min(items, count_), const_cast<Body*>(&body),
-        [](i64 item, i64 thread, i64, void* context) { (*static_cast<const Body*>(context))(item, thread); });
   }
 };

@@ -1,0 +1,90 @@
+// Minimum and maximum. Both go on from what the task's arrays hold. A value takes the place of another only if it is
+// less, or greater: never a NaN, nor a zero of the other sign.
+#include <algorithm>
+
+#include "statistics/basic/state.h"
+#include "statistics/registers.h"
+#include "statistics/ss_exports.h"
+
+namespace {
+
+template <class T> struct Extremes {
+  T *minimum, *maximum;  // null: not wanted
+};
+
+// Of equal zeros the first counts: the one from before, or else the row's.
+template <class T> T as_found(T value, T before, const T* row, i64 n) {
+  if (value != 0) return value;
+  return before == 0 ? before : *std::find(row, row + n, T(0));
+}
+
+template <class T> void scan_row(const T* row, i64 n, T* minimum, T* maximum) {
+  constexpr int lanes = Lanes<T>::count, M = 4;
+  T low = minimum ? *minimum : T(0), high = maximum ? *maximum : T(0);
+  Register<T> least[M], most[M];
+  std::fill_n(least, M, all(low)), std::fill_n(most, M, all(high));
+  i64 j = 0;
+  for (; j + M * lanes <= n; j += M * lanes) {
+    for (int m = 0; m < M; ++m) {
+      const Register<T> v = Lanes<T>::load(row + j + m * lanes);
+      least[m] = min(v, least[m]), most[m] = max(v, most[m]);
+    }
+  }
+  auto take = [&](T l, T h) {
+    if (low > l) low = l;
+    if (h > high) high = h;
+  };
+  for (int i = 0; i < M * lanes; ++i) take(least[i / lanes][i % lanes], most[i / lanes][i % lanes]);
+  for (; j < n; ++j) take(row[j], row[j]);
+  if (minimum) *minimum = as_found(low, *minimum, row, n);
+  if (maximum) *maximum = as_found(high, *maximum, row, n);
+}
+
+template <class T> void scan_columns(const SSTask& task, const Observations<T>& x, Extremes<T> extremes) {
+  for (i64 first = 0, next; first < x.n; first = next) {
+    next = std::min(first + x.cached_columns(), x.n);
+    for_elements<T>(x.p, [&](auto at) {
+      Register<T> least{}, most{};
+      if (extremes.minimum) least = at.load(extremes.minimum);
+      if (extremes.maximum) most = at.load(extremes.maximum);
+      for (i64 j = first; j < next; ++j) {
+        const Register<T> v = at.load(x.x + j * x.p);
+        least = min(v, least), most = max(v, most);
+      }
+      for (int lane = 0; lane < at.live; ++lane) {
+        if (!task.selects(at.i + lane)) continue;
+        if (extremes.minimum) extremes.minimum[at.i + lane] = least[lane];
+        if (extremes.maximum) extremes.maximum[at.i + lane] = most[lane];
+      }
+    });
+  }
+}
+
+template <class T> i32 find_extremes(const SSTask* task, u64 estimates, u64 method) {
+  if (!task) return SS_ERR_NULL_TASK;
+  const i64 storage = task->integer(task->observation_storage);
+  const bool minimum = estimates & SS_EST_MINIMUM, maximum = estimates & SS_EST_MAXIMUM;
+  if (!(storage & (SS_STORAGE_ROWS | SS_STORAGE_COLUMNS))) return SS_ERR_STORAGE;
+  if (minimum && !task->minimum) return SS_ERR_MINIMUM;
+  if (maximum && !task->maximum) return SS_ERR_MAXIMUM;
+  if (!(method & (SS_METHOD_FAST | SS_METHOD_ONE_PASS))) return SS_ERR_METHOD;
+
+  const Observations<T> x{task->observations, task->integer(task->dimension), task->integer(task->observation_count),
+                          (storage & SS_STORAGE_ROWS) != 0, nullptr};
+  const Extremes<T> extremes{minimum ? task->minimum : SSArray(), maximum ? task->maximum : SSArray()};
+  if (!x.rows) return scan_columns(*task, x, extremes), SS_OK;
+  for (i64 i = 0; i < x.p; ++i) {
+    if (task->selects(i)) {
+      scan_row(x.x + i * x.n, x.n, minimum ? extremes.minimum + i : nullptr, maximum ? extremes.maximum + i : nullptr);
+    }
+  }
+  return SS_OK;
+}
+
+}  // namespace
+
+#define SS_DEFINE(P, T)                                                             \
+  i32 _kiv##P##SSMinmax(SSTask* task, u64 estimates, u64 method, const Services*) { \
+    return find_extremes<T>(task, estimates, method);                               \
+  }
+SS_PRECISIONS(SS_DEFINE)

@@ -1,0 +1,174 @@
+#include "statistics/basic/power_sums.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "statistics/registers.h"
+
+namespace {
+
+// Adds w v^First ... w v^Last to the sums. Each term is the rounded product of v and the one before; the last is
+// rounded only with its sum.
+template <int First, int Last, bool weighted, class V> void add_powers(V v, V w, V* sums) {
+  V term = weighted ? w * v : v;
+  if constexpr (First == 1 && Last == 1) {
+    sums[0] = weighted ? fma(w, v, sums[0]) : sums[0] + v;
+  } else if constexpr (First == 1) {
+    sums[0] += term;
+  }
+  for (int k = 2; k < Last; ++k) {
+    term *= v;
+    sums[k - First] += term;
+  }
+  if constexpr (Last > 1) sums[Last - First] = fma(term, v, sums[Last - First]);
+}
+
+// The sums that a method keeps of every variable.
+template <int RawFirst, int RawLast, int CentralLast> struct Powers {
+  static constexpr int raw = RawLast - RawFirst + 1, central = CentralLast - 1, count = raw + central;
+
+  template <class T> static T* array(const State<T>& s, int i) {
+    return i < raw ? s.raw(RawFirst + i) : s.central(2 + i - raw);
+  }
+  template <bool weighted, class V> static void add(V x, V w, V mean, V* sums) {
+    if constexpr (raw > 0) add_powers<RawFirst, RawLast, weighted>(x, w, sums);
+    if constexpr (central > 0) add_powers<2, CentralLast, weighted>(x - mean, w, sums + raw);
+  }
+};
+template <int order> using Raw = Powers<1, order, 1>;
+template <int order> using Central = Powers<1, 0, order>;
+using RawAndCentral = Powers<2, 4, 4>;
+
+// Reads the variables of M registers, K observations at a time. Idle lanes repeat the last variable.
+template <class T, int M, bool whole> struct RowReader {
+  static constexpr int lanes = Lanes<T>::count, K = 16 / sizeof(T);
+  const T* row[M][lanes];
+
+  RowReader(const Observations<T>& x, Elements<T, whole> first) {
+    for (int i = 0; i < M * lanes; ++i) {
+      row[i / lanes][i % lanes] = x.x + (first.i + (whole ? i : std::min(i, first.live - 1))) * x.n;
+    }
+  }
+  Register<T> one(int m, i64 j) const {
+    return Lanes<T>::gather([&](int lane) { return row[m][lane][j]; });
+  }
+  void read(int m, i64 j, D4 (&v)[2]) const {
+    auto at = [&](int lane) { return _mm_loadu_pd(row[m][lane] + j); };
+    const D4 even = _mm256_set_m128d(at(2), at(0)), odd = _mm256_set_m128d(at(3), at(1));
+    v[0] = _mm256_unpacklo_pd(even, odd), v[1] = _mm256_unpackhi_pd(even, odd);
+  }
+  void read(int m, i64 j, F8 (&v)[4]) const {
+    auto at = [&](int lane) {
+      return _mm256_set_m128(_mm_loadu_ps(row[m][lane + 4] + j), _mm_loadu_ps(row[m][lane] + j));
+    };
+    const D4 a = D4(_mm256_unpacklo_ps(at(0), at(1))), b = D4(_mm256_unpacklo_ps(at(2), at(3)));
+    const D4 c = D4(_mm256_unpackhi_ps(at(0), at(1))), d = D4(_mm256_unpackhi_ps(at(2), at(3)));
+    v[0] = F8(_mm256_unpacklo_pd(a, b)), v[1] = F8(_mm256_unpackhi_pd(a, b));
+    v[2] = F8(_mm256_unpacklo_pd(c, d)), v[3] = F8(_mm256_unpackhi_pd(c, d));
+  }
+};
+
+template <class T, int M, bool whole> struct ColumnReader {
+  static constexpr int K = 1;
+  const T* x;
+  i64 p;
+  Elements<T, whole> first;
+
+  ColumnReader(const Observations<T>& x, Elements<T, whole> first) : x(x.x), p(x.p), first(first) {}
+  Register<T> one(int m, i64 j) const { return first.next(m).load(x + j * p); }
+  void read(int m, i64 j, Register<T> (&v)[1]) const { v[0] = one(m, j); }
+};
+
+// Adds the powers of the variables in M registers.
+template <class Sums, bool weighted, int M, template <class, int, bool> class Reader, class T, bool whole>
+void add_variables(const Observations<T>& x, i64 first, i64 end, Elements<T, whole> variables, State<T>& s) {
+  using V = Register<T>;
+  using ReaderT = Reader<T, M, whole>;
+  constexpr int K = ReaderT::K;
+  const ReaderT reader(x, variables);
+  V sums[M][Sums::count], mean[M];
+  for (int m = 0; m < M; ++m) {
+    for (int i = 0; i < Sums::count; ++i) sums[m][i] = variables.next(m).load(Sums::array(s, i));
+    mean[m] = Sums::central > 0 ? variables.next(m).load(s.mean()) : V{};
+  }
+  auto weight = [&](i64 j) { return weighted ? all(x.weights[j]) : V{}; };
+
+  i64 j = first;
+  for (; j + K <= end; j += K) {
+    V v[M][K];
+    for (int m = 0; m < M; ++m) reader.read(m, j, v[m]);
+    for (int k = 0; k < K; ++k) {
+      for (int m = 0; m < M; ++m) Sums::template add<weighted>(v[m][k], weight(j + k), mean[m], sums[m]);
+    }
+  }
+  for (; j < end; ++j) {
+    for (int m = 0; m < M; ++m) Sums::template add<weighted>(reader.one(m, j), weight(j), mean[m], sums[m]);
+  }
+  for (int m = 0; m < M; ++m) {
+    for (int i = 0; i < Sums::count; ++i) variables.next(m).store(Sums::array(s, i), sums[m][i]);
+  }
+}
+
+template <class Sums, bool weighted, template <class, int, bool> class Reader, class T>
+void add_all(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
+  constexpr int lanes = Lanes<T>::count, M = Sums::count > 4 ? 1 : 2;
+  const i64 block = x.rows ? end - first : x.cached_columns();
+  for (i64 next; first < end; first = next) {
+    next = std::min(first + block, end);
+    i64 i = 0;
+    for (; i + M * lanes <= x.p; i += M * lanes) {
+      add_variables<Sums, weighted, M, Reader>(x, first, next, Elements<T, true>{i, lanes}, s);
+    }
+    for (; i < x.p; i += lanes) {
+      const int live = int(std::min<i64>(lanes, x.p - i));
+      add_variables<Sums, weighted, 1, Reader>(x, first, next, Elements<T, false>{i, live}, s);
+    }
+  }
+}
+
+template <class Sums, class T> void scale_raw(const Observations<T>& x, State<T>& s, T factor) {
+  for (int i = 0; i < Sums::raw; ++i) {
+    T* const array = Sums::array(s, i);
+    for_elements<T>(x.p, [=](auto at) { at.store(array, at.load(array) * all(factor)); });
+  }
+}
+
+// Weights begin to count with the first that isn't zero.
+template <class T> i64 first_weighted(const T* weights, i64 first, i64 end) {
+  while (first < end && weights[first] == 0) ++first;
+  return first;
+}
+
+template <class Sums, class T> void fold(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
+  if (s.weight > 0) scale_raw<Sums>(x, s, s.weight);
+  if (x.weights) {
+    first = first_weighted(x.weights, first, end);
+    x.rows ? add_all<Sums, true, RowReader>(x, first, end, s) : add_all<Sums, true, ColumnReader>(x, first, end, s);
+    for (i64 j = first; j < end; ++j) {
+      s.weight += x.weights[j];
+      s.weight_2 = std::fma(x.weights[j], x.weights[j], s.weight_2);
+    }
+  } else {
+    x.rows ? add_all<Sums, false, RowReader>(x, first, end, s) : add_all<Sums, false, ColumnReader>(x, first, end, s);
+    s.weight += T(end - first);
+    s.weight_2 += T(end - first);
+  }
+  if (s.weight > 0) scale_raw<Sums>(x, s, 1 / s.weight);
+}
+
+}  // namespace
+
+template <class T> void fold_fast(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& s) {
+  static constexpr decltype(&fold<Raw<1>, T>) folds[] = {fold<Raw<1>>, fold<Raw<2>>, fold<Raw<3>>, fold<Raw<4>>};
+  folds[orders.raw - 1](x, first, end, s);
+}
+
+template <class T> void fold_two_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& s) {
+  static constexpr decltype(&fold<RawAndCentral, T>) folds[] = {fold<Central<2>>, fold<Central<3>>, fold<Central<4>>};
+  (orders.raw > 1 ? fold<RawAndCentral, T> : folds[orders.central - 2])(x, first, end, s);
+}
+
+template void fold_fast(const Observations<float>&, i64, i64, Orders, State<float>&);
+template void fold_fast(const Observations<double>&, i64, i64, Orders, State<double>&);
+template void fold_two_pass(const Observations<float>&, i64, i64, Orders, State<float>&);
+template void fold_two_pass(const Observations<double>&, i64, i64, Orders, State<double>&);

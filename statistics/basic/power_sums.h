@@ -1,0 +1,9 @@
+// The methods that add up powers: each sum grows by one observation after the other, in their order.
+#pragma once
+#include "statistics/basic/state.h"
+
+// The fast method: raw moments up to orders.raw.
+template <class T> void fold_fast(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& state);
+
+// The two-pass method: central sums round the mean that is given, and raw moments if orders.raw > 1.
+template <class T> void fold_two_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& state);

@@ -1,0 +1,424 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <random>
+#include <vector>
+
+#include "core_controls.h"
+#include "statistics/ss_exports.h"
+
+namespace {
+
+i32 basic(float, SSTask* task, u64 estimates, u64 method) {
+  return _kivsSSBasic(task, estimates, method, core_services());
+}
+i32 basic(double, SSTask* task, u64 estimates, u64 method) {
+  return _kivdSSBasic(task, estimates, method, core_services());
+}
+
+// What each result shall be, from plain sums in two passes.
+struct Sums {
+  long double w = 0, w2 = 0, raw[5] = {}, central[5] = {};
+
+  long double mean() const { return raw[1] / w; }
+  long double variance() const { return central[2] / (w - w2 / w); }
+};
+struct Vector {
+  const char* name;
+  u64 estimate;
+  SSArray SSTask::*array;
+  long double (*value)(const Sums&);
+};
+const Vector vectors[] = {
+    {"mean", SS_EST_MEAN, &SSTask::mean, [](const Sums& s) { return s.mean(); }},
+    {"raw moment 2", SS_EST_RAW_MOMENT_2, &SSTask::raw_moment_2, [](const Sums& s) { return s.raw[2] / s.w; }},
+    {"raw moment 3", SS_EST_RAW_MOMENT_3, &SSTask::raw_moment_3, [](const Sums& s) { return s.raw[3] / s.w; }},
+    {"raw moment 4", SS_EST_RAW_MOMENT_4, &SSTask::raw_moment_4, [](const Sums& s) { return s.raw[4] / s.w; }},
+    {"central moment 2", SS_EST_CENTRAL_MOMENT_2, &SSTask::central_moment_2,
+     [](const Sums& s) { return s.variance(); }},
+    {"central moment 3", SS_EST_CENTRAL_MOMENT_3, &SSTask::central_moment_3,
+     [](const Sums& s) { return s.central[3] / s.w; }},
+    {"central moment 4", SS_EST_CENTRAL_MOMENT_4, &SSTask::central_moment_4,
+     [](const Sums& s) { return s.central[4] / s.w; }},
+    {"kurtosis", SS_EST_KURTOSIS, &SSTask::kurtosis,
+     [](const Sums& s) { return s.central[4] / s.w / (s.variance() * s.variance()) - 3; }},
+    {"skewness", SS_EST_SKEWNESS, &SSTask::skewness,
+     [](const Sums& s) { return s.central[3] / s.w / std::pow(s.variance(), 1.5L); }},
+    {"variation", SS_EST_VARIATION, &SSTask::variation,
+     [](const Sums& s) { return std::sqrt(s.variance()) / s.mean(); }},
+    {"sum", SS_EST_SUM, &SSTask::sum, [](const Sums& s) { return s.raw[1]; }},
+    {"raw sum 2", SS_EST_RAW_SUM_2, &SSTask::raw_sum_2, [](const Sums& s) { return s.raw[2]; }},
+    {"raw sum 3", SS_EST_RAW_SUM_3, &SSTask::raw_sum_3, [](const Sums& s) { return s.raw[3]; }},
+    {"raw sum 4", SS_EST_RAW_SUM_4, &SSTask::raw_sum_4, [](const Sums& s) { return s.raw[4]; }},
+    {"central sum 2", SS_EST_CENTRAL_SUM_2, &SSTask::central_sum_2, [](const Sums& s) { return s.central[2]; }},
+    {"central sum 3", SS_EST_CENTRAL_SUM_3, &SSTask::central_sum_3, [](const Sums& s) { return s.central[3]; }},
+    {"central sum 4", SS_EST_CENTRAL_SUM_4, &SSTask::central_sum_4, [](const Sums& s) { return s.central[4]; }},
+};
+struct Matrix {
+  const char* name;
+  u64 estimate;
+  SSArray SSTask::*array;
+  const void* SSTask::*storage;
+};
+const Matrix matrices[] = {
+    {"covariance", SS_EST_COVARIANCE, &SSTask::covariance, &SSTask::covariance_storage},
+    {"correlation", SS_EST_CORRELATION, &SSTask::correlation, &SSTask::correlation_storage},
+    {"cross-product", SS_EST_CROSS_PRODUCT, &SSTask::cross_product, &SSTask::cross_product_storage},
+};
+
+constexpr u64 all_estimates = 0x3ff | SS_EST_COVARIANCE | SS_EST_CORRELATION | u64(0xff) << 25;
+constexpr u64 methods[] = {SS_METHOD_FAST, SS_METHOD_ONE_PASS, SS_METHOD_TWO_PASS};
+
+// Observations, and a task with all results.
+template <class T> struct Problem {
+  static constexpr T untouched = T(-12345);
+  i64 p, n, layout, form = SS_MATRIX_FULL;
+  std::vector<T> x, weights, arrays, accumulated{0, 0};
+  std::vector<i64> selection;
+  SSTask task{};
+
+  Problem(i64 p, i64 n, i64 layout, bool weighted, T offset = 2)
+      : p(p), n(n), layout(layout), x(p * n), arrays(17 * p + 3 * p * p, untouched) {
+    std::mt19937 engine(42);
+    std::exponential_distribution<T> spread(1);
+    for (T& v : x) v = offset + spread(engine);
+    // Correlated with the variable before, if that lies before.
+    for (i64 i = 1; i < p; ++i) {
+      for (i64 j = 0; j < n; ++j) x[place(i, j)] += (x[place(i - 1, j)] - offset) / 2;
+    }
+    if (weighted) {
+      for (i64 j = 0; j < n; ++j) weights.push_back(j < 3 ? 0 : j % 50 == 9 ? T(-0.25) : T(1 + j % 7) / 4);
+    }
+    task.integer_width = 1;
+    task.dimension = &this->p;
+    task.observation_count = &this->n;
+    task.observation_storage = &this->layout;
+    task.observations = x.data();
+    if (weighted) task.weights = weights.data();
+    T* next = arrays.data();
+    for (const Vector& v : vectors) task.*v.array = next, next += p;
+    for (const Matrix& m : matrices) task.*m.array = next, task.*m.storage = &form, next += p * p;
+  }
+  Problem(const Problem&) = delete;
+  ~Problem() {
+    if (task.saved_mean) qor_serv_deallocate(task.saved_mean);
+  }
+
+  i64 place(i64 i, i64 j) const { return layout & SS_STORAGE_ROWS ? i * n + j : j * p + i; }
+  T weight(i64 j) const { return weights.empty() ? 1 : weights[j]; }
+  T* array(SSArray SSTask::*which) { return task.*which; }
+
+  Sums sums(i64 i) const {
+    Sums s;
+    for (i64 j = 0; j < n; ++j) {
+      const long double w = weight(j), v = x[place(i, j)];
+      s.w += w, s.w2 += w * w;
+      for (long double term = w, k = 1; k < 5; ++k) s.raw[int(k)] += term *= v;
+    }
+    for (i64 j = 0; j < n; ++j) {
+      const long double d = x[place(i, j)] - s.mean();
+      for (long double term = weight(j) * d, k = 2; k < 5; ++k) s.central[int(k)] += term *= d;
+    }
+    return s;
+  }
+  long double cross_product(i64 i, i64 k, const Sums& a, const Sums& b) const {
+    long double sum = 0;
+    for (i64 j = 0; j < n; ++j) sum += weight(j) * (x[place(i, j)] - a.mean()) * (x[place(k, j)] - b.mean());
+    return sum;
+  }
+  void give_means() {
+    for (i64 i = 0; i < p; ++i) array(&SSTask::mean)[i] = T(sums(i).mean());
+  }
+  i32 run(u64 estimates, u64 method) { return basic(T(), &task, estimates, method); }
+};
+
+// Each of these results is right, but for an error in units of the precision.
+template <class T> void expect_results(Problem<T>& q, u64 estimates, long double error) {
+  std::vector<Sums> sums;
+  for (i64 i = 0; i < q.p; ++i) sums.push_back(q.sums(i));
+  auto expect_near = [=](T got, long double expected, long double size) {
+    EXPECT_NEAR(got, expected, error * std::numeric_limits<T>::epsilon() * size);
+  };
+  for (const Vector& v : vectors) {
+    if (!(estimates & v.estimate)) continue;
+    SCOPED_TRACE(v.name);
+    for (i64 i = 0; i < q.p; ++i) {
+      const long double expected = v.value(sums[i]);
+      expect_near(q.array(v.array)[i], expected, std::max(std::abs(expected), 1.0L));
+    }
+  }
+  for (const Matrix& m : matrices) {
+    if (!(estimates & m.estimate)) continue;
+    SCOPED_TRACE(m.name);
+    const T* next = q.array(m.array);
+    for (i64 i = 0; i < q.p; ++i) {
+      const i64 first = q.form == SS_MATRIX_PACKED_U ? i : 0, end = q.form == SS_MATRIX_PACKED_L ? i + 1 : q.p;
+      for (i64 k = first; k < end; ++k) {
+        const Sums &a = sums[i], &b = sums[k];
+        const long double size = std::sqrt(a.central[2] * b.central[2]);
+        const bool correlation = m.estimate == SS_EST_CORRELATION && i != k;
+        const long double divisor = correlation ? size : m.estimate == SS_EST_CROSS_PRODUCT ? 1 : a.w - a.w2 / a.w;
+        expect_near(*next++, q.cross_product(i, k, a, b) / divisor, size / divisor);
+      }
+    }
+  }
+}
+
+// The fast method finds central results from raw ones, which costs digits.
+long double error_of(u64 method) { return method == SS_METHOD_FAST ? 20000 : 2000; }
+
+// Calls f for the layouts, with and without weights, by each method on one thread and on several.
+template <class F> void for_all_ways(F f) {
+  core_shuffle_items(1);
+  for (i64 threads : {1, 4}) {
+    for (i64 layout : {SS_STORAGE_ROWS, SS_STORAGE_COLUMNS}) {
+      for (bool weighted : {false, true}) {
+        for (u64 method : methods) {
+          SCOPED_TRACE(testing::Message() << "method " << method << ", layout " << layout << ", weighted " << weighted
+                                          << ", threads " << threads);
+          core_set_threads(threads);
+          f(layout, weighted, method);
+        }
+      }
+    }
+  }
+  core_shuffle_items(0);
+  core_set_threads(0);
+}
+
+template <class T> struct BasicStatistics : testing::Test {
+  ~BasicStatistics() { EXPECT_EQ(core_live_blocks(), 0); }
+};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(BasicStatistics, Precisions);
+
+TYPED_TEST(BasicStatistics, AreRightTogether) {
+  using T = TypeParam;
+  for_all_ways([](i64 layout, bool weighted, u64 method) {
+    for (i64 form : {SS_MATRIX_FULL, SS_MATRIX_PACKED_L, SS_MATRIX_PACKED_U}) {
+      Problem<T> q(form == SS_MATRIX_FULL ? 9 : 3, 2000, layout, weighted);
+      q.form = form;
+      if (method == SS_METHOD_TWO_PASS) q.give_means();
+      ASSERT_EQ(q.run(all_estimates, method), SS_OK);
+      expect_results(q, all_estimates, error_of(method));
+    }
+  });
+}
+
+// Whatever a request writes besides what it asks for is right too.
+TYPED_TEST(BasicStatistics, AreRightAlone) {
+  using T = TypeParam;
+  for_all_ways([](i64 layout, bool weighted, u64 method) {
+    Problem<T> q(5, 3300, layout, weighted);
+    for (u64 bits = all_estimates; bits; bits &= bits - 1) {
+      const u64 estimate = bits & -bits;
+      std::fill(q.arrays.begin(), q.arrays.end(), q.untouched);
+      if (method == SS_METHOD_TWO_PASS) q.give_means();
+      ASSERT_EQ(q.run(estimate, method), SS_OK);
+      u64 written = estimate;
+      for (const Vector& v : vectors) written |= *q.array(v.array) != q.untouched ? v.estimate : 0;
+      for (const Matrix& m : matrices) written |= *q.array(m.array) != q.untouched ? m.estimate : 0;
+      SCOPED_TRACE(testing::Message() << "estimate " << estimate);
+      expect_results(q, written, error_of(method));
+    }
+  });
+}
+
+// Two calls with half the observations each give what one call gives with all.
+TYPED_TEST(BasicStatistics, ContinueFromEarlierCalls) {
+  using T = TypeParam;
+  for_all_ways([](i64 layout, bool weighted, u64 method) {
+    Problem<T> q(3, 2000, layout, weighted);
+    q.task.accumulated_weights = q.accumulated.data();
+    for (u64 bits = all_estimates, first = 1; bits; bits &= first ? bits : bits - 1, first = 0) {
+      const u64 estimates = first ? all_estimates : bits & -bits;
+      SCOPED_TRACE(testing::Message() << "estimates " << estimates);
+      std::fill(q.arrays.begin(), q.arrays.end(), q.untouched);
+      q.accumulated = {0, 0};
+      if (method == SS_METHOD_TWO_PASS) q.give_means();
+      for (i64 begin : {0, 700}) {
+        const i64 n = begin ? 1300 : 700;
+        std::vector<T> part(q.p * n);
+        for (i64 i = 0; i < q.p; ++i) {
+          for (i64 j = 0; j < n; ++j) {
+            part[layout == SS_STORAGE_ROWS ? i * n + j : j * q.p + i] = q.x[q.place(i, begin + j)];
+          }
+        }
+        q.task.observations = part.data();
+        q.task.observation_count = &n;
+        if (weighted) q.task.weights = q.weights.data() + begin;
+        ASSERT_EQ(q.run(estimates, method), SS_OK);
+      }
+      expect_results(q, estimates, error_of(method));
+    }
+  });
+}
+
+// The mean's size costs the accurate methods no digits, and no method the covariance's.
+TYPED_TEST(BasicStatistics, StandLargeMeans) {
+  using T = TypeParam;
+  for_all_ways([](i64 layout, bool weighted, u64 method) {
+    Problem<T> q(4, 2000, layout, weighted, 1000);
+    if (method == SS_METHOD_TWO_PASS) q.give_means();
+    const u64 accurate = method == SS_METHOD_FAST ? 0 : u64(SS_EST_CENTRAL_MOMENT_2);
+    ASSERT_EQ(q.run(SS_EST_COVARIANCE | accurate, method), SS_OK);
+    expect_results(q, SS_EST_COVARIANCE | accurate, 20000);
+  });
+}
+
+TYPED_TEST(BasicStatistics, LeaveOtherVariablesAlone) {
+  using T = TypeParam;
+  for_all_ways([](i64 layout, bool weighted, u64 method) {
+    Problem<T> all(5, 2000, layout, weighted), some(5, 2000, layout, weighted);
+    const i64 selection[] = {1, 0, i64(1) << 32, -1, 2};  // the low 32 bits count
+    some.task.variable_selection = selection;
+    for (Problem<T>* q : {&all, &some}) {
+      if (method == SS_METHOD_TWO_PASS) q->give_means();
+      ASSERT_EQ(q->run(all_estimates, method), SS_OK);
+    }
+    auto selected = [&](i64 i) { return i32(selection[i]) != 0; };
+    for (const Vector& v : vectors) {
+      if (method == SS_METHOD_TWO_PASS && v.array == &SSTask::mean) continue;
+      for (i64 i = 0; i < 5; ++i) {
+        EXPECT_EQ(some.array(v.array)[i], selected(i) ? all.array(v.array)[i] : all.untouched) << v.name << i;
+      }
+    }
+    for (const Matrix& m : matrices) {
+      for (i64 i = 0; i < 25; ++i) {
+        const bool both = selected(i / 5) && selected(i % 5);
+        EXPECT_EQ(some.array(m.array)[i], both ? all.array(m.array)[i] : all.untouched) << m.name << i;
+      }
+    }
+  });
+}
+
+TYPED_TEST(BasicStatistics, FollowFromSums) {
+  using T = TypeParam;
+  const u64 sums = u64(0xff) << 25, rest = all_estimates & ~sums;
+  for (i64 form : {SS_MATRIX_FULL, SS_MATRIX_PACKED_L, SS_MATRIX_PACKED_U}) {
+    for (bool weighted : {false, true}) {
+      for (u64 method : {0x200, 0x400, 0x600}) {
+        Problem<T> q(5, 500, SS_STORAGE_ROWS, weighted);
+        q.form = form;
+        if (weighted) q.task.accumulated_weights = q.accumulated.data();
+        ASSERT_EQ(q.run(sums, SS_METHOD_ONE_PASS), SS_OK);
+        q.task.observations = nullptr;
+        ASSERT_EQ(q.run(rest, method), SS_OK);
+        expect_results(q, all_estimates, 2000);
+        // Without the sums, what is there of moments stays, and serves.
+        q.task.central_sum_2 = q.task.central_sum_4 = nullptr;
+        std::fill_n(q.array(&SSTask::kurtosis), 5, T(0));
+        ASSERT_EQ(q.run(SS_EST_KURTOSIS, method), SS_OK);
+        expect_results(q, all_estimates & ~(SS_EST_CENTRAL_SUM_2 | SS_EST_CENTRAL_SUM_4), 2000);
+      }
+    }
+  }
+}
+
+// Sums grow by one observation after the other, the highest order's with one rounding.
+TYPED_TEST(BasicStatistics, AddUpInOrder) {
+  using T = TypeParam;
+  core_set_threads(1);
+  for (i64 p : {1, 2, 3, 4, 5, 7, 8, 9, 16, 17, 33}) {
+    for (i64 layout : {SS_STORAGE_ROWS, SS_STORAGE_COLUMNS}) {
+      for (bool weighted : {false, true}) {
+        SCOPED_TRACE(testing::Message() << "p " << p << ", layout " << layout << ", weighted " << weighted);
+        Problem<T> q(p, 207, layout, weighted);
+        if (weighted) q.x[q.place(p - 1, 2)] = std::numeric_limits<T>::quiet_NaN();  // its weight is a leading zero
+        std::vector<T> central(p), third(p), mean(p, T(2.5));
+        T w = 0;
+        for (i64 j = weighted ? 3 : 0; j < q.n; ++j) w += q.weight(j);
+        for (i64 i = 0; i < p; ++i) {
+          T sum1 = 0, sum2 = 0;
+          for (i64 j = weighted ? 3 : 0; j < q.n; ++j) {
+            const T v = q.x[q.place(i, j)], d = v - mean[i], wv = q.weight(j) * v, wd = q.weight(j) * d;
+            central[i] = std::fma(wd, d, central[i]);
+            sum1 += wv, sum2 += wv * v, third[i] = std::fma(wv * v, v, third[i]);
+          }
+          third[i] *= 1 / w;
+        }
+        std::copy(mean.begin(), mean.end(), q.array(&SSTask::mean));
+        ASSERT_EQ(q.run(SS_EST_CENTRAL_SUM_2, SS_METHOD_TWO_PASS), SS_OK);
+        ASSERT_EQ(q.run(SS_EST_RAW_MOMENT_3 | SS_EST_COVARIANCE, SS_METHOD_FAST), SS_OK);
+        for (i64 i = 0; i < p; ++i) {
+          EXPECT_EQ(q.array(&SSTask::central_sum_2)[i], central[i]) << i;
+          EXPECT_EQ(q.array(&SSTask::raw_moment_3)[i], third[i]) << i;
+          EXPECT_GT(q.array(&SSTask::covariance)[i * p + i], 0) << i;
+        }
+      }
+    }
+  }
+  core_set_threads(0);
+}
+
+TYPED_TEST(BasicStatistics, RefuseWhatIsMissing) {
+  using T = TypeParam;
+  using Change = void (*)(Problem<T>&);
+  auto spoilt = [](Problem<T>& q) {  // whatever is checked after the arrays
+    q.n = 0, q.layout = 0, q.task.observations = nullptr, q.task.covariance_storage = nullptr;
+  };
+  const struct {
+    const char* name;
+    Change change;
+    u64 estimates, method;
+    i32 status;
+  } cases[] = {
+      {"no method", spoilt, SS_EST_MEAN, 0, SS_ERR_METHOD},
+      {"two methods", spoilt, SS_EST_MEAN, 3, SS_ERR_METHOD},
+      {"mean first", [](auto& q) { q.task.mean = q.task.kurtosis = nullptr; }, SS_EST_KURTOSIS, 1, SS_ERR_MEAN},
+      {"raw moments", [](auto& q) { q.task.raw_moment_4 = nullptr; }, SS_EST_KURTOSIS, 2, SS_ERR_RAW_MOMENT_4},
+      {"not by sums", [](auto& q) { q.task.raw_moment_4 = nullptr; }, SS_EST_KURTOSIS, 0x200, SS_OK},
+      {"fast sums", [](auto& q) { q.task.raw_moment_2 = nullptr; }, SS_EST_CENTRAL_SUM_2, 1, SS_ERR_RAW_MOMENT_2},
+      {"other sums", [](auto& q) { q.task.raw_moment_2 = nullptr; }, SS_EST_CENTRAL_SUM_2, 2, SS_OK},
+      {"a sum of sums", spoilt, SS_EST_SUM, 0x200, SS_ERR_METHOD},
+      {"cross-product", [](auto& q) { q.task.cross_product = nullptr; }, SS_EST_COVARIANCE, 0x400,
+       SS_ERR_CROSS_PRODUCT},
+      {"weights of sums", [](auto& q) { q.task.weights = q.x.data(); }, SS_EST_MEAN, 0x400, SS_ERR_ACCUMULATED_WEIGHTS},
+      {"count of sums", [](auto& q) { q.task.observation_count = nullptr; }, SS_EST_MEAN, 0x400,
+       SS_ERR_ACCUMULATED_WEIGHTS},
+      {"count", spoilt, SS_EST_COVARIANCE, 1, SS_ERR_OBSERVATION_COUNT},
+      {"observations", [](auto& q) { q.task.observations = nullptr, q.layout = 0; }, 0, 1, SS_ERR_OBSERVATIONS},
+      {"no layout", [](auto& q) { q.task.observation_storage = nullptr; }, 0, 1, SS_ERR_STORAGE_POINTER},
+      {"bad layout", [](auto& q) { q.layout = 1, q.task.mean = nullptr; }, SS_EST_SUM, 256, SS_ERR_STORAGE},
+      {"given mean", [](auto& q) { q.task.mean = nullptr; }, SS_EST_SUM, 256, SS_ERR_MEAN},
+      {"form", [](auto& q) { q.task.correlation_storage = nullptr; }, SS_EST_CORRELATION, 1, SS_ERR_STORAGE_POINTER},
+      {"other form", [](auto& q) { q.task.correlation_storage = nullptr; }, SS_EST_COVARIANCE, 1, SS_OK},
+      {"variables", [](auto& q) { q.p = 0; }, SS_EST_COVARIANCE, 1, SS_ERR_DIMENSION},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Problem<T> q(2, 10, SS_STORAGE_ROWS, false);
+    const std::vector<T> before = q.arrays;
+    c.change(q);
+    EXPECT_EQ(q.run(c.estimates, c.method), c.status);
+    EXPECT_EQ(q.arrays == before, c.status != SS_OK);
+  }
+  EXPECT_EQ(basic(T(), nullptr, SS_EST_MEAN, 1), SS_ERR_NULL_TASK);
+}
+
+// A call without memory changes nothing, so that it may be repeated.
+TYPED_TEST(BasicStatistics, ChangeNothingWithoutMemory) {
+  using T = TypeParam;
+  core_set_threads(4);
+  for (u64 method : {1, 2, 0x100, 0x200}) {
+    Problem<T> q(9, 2000, SS_STORAGE_COLUMNS, true);
+    q.task.accumulated_weights = q.accumulated.data();
+    q.give_means();
+    ASSERT_EQ(q.run(all_estimates, SS_METHOD_ONE_PASS), SS_OK);
+    const u64 estimates = method == 0x200 ? SS_EST_CORRELATION | SS_EST_MEAN : all_estimates;
+    const std::vector<T> arrays = q.arrays, accumulated = q.accumulated;
+    i32 status = SS_ERR_NO_MEMORY;
+    for (i64 k = 1; status; ++k) {
+      core_fail_allocation(k);
+      status = q.run(estimates, method);
+      if (!status) break;
+      EXPECT_EQ(status, SS_ERR_NO_MEMORY);
+      EXPECT_TRUE(q.arrays == arrays && q.accumulated == accumulated);
+    }
+    core_fail_allocation(0);
+  }
+  core_set_threads(0);
+}
+
+}  // namespace
