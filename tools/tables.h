@@ -2,6 +2,8 @@
 #pragma once
 #include <mpreal.h>
 
+#include <algorithm>
+#include <array>
 #include <cstdio>
 #include <type_traits>
 
@@ -80,4 +82,47 @@ template <class T = double, class Formula> void columns(const char* name, int co
     std::printf("},\n");
   }
   std::printf("};\n");
+}
+
+// The polynomial that meets f at n points: its coefficients for powers of x - centre, highest first.
+template <std::size_t n, class F> std::array<Real, n> through(const std::array<Real, n>& x, F f, const Real& centre) {
+  std::array<Real, n> difference, p;
+  for (std::size_t i = 0; i < n; ++i) difference[i] = f(x[i]);
+  for (std::size_t k = 1; k < n; ++k)
+    for (std::size_t i = n - 1; i >= k; --i) difference[i] = (difference[i] - difference[i - 1]) / (x[i] - x[i - k]);
+  for (std::size_t i = n; i-- > 0;) {  // p = p (x - x[i]) + difference[i]
+    for (std::size_t k = 0; k + 1 < n; ++k) p[k] = p[k + 1] + (centre - x[i]) * p[k];
+    p[n - 1] = (centre - x[i]) * p[n - 1] + difference[i];
+  }
+  return p;
+}
+
+// The polynomial of a degree whose largest relative distance from f is least: it reaches that at degree + 2 points,
+// with alternate signs. Points and polynomial improve each other. Coefficients are as above.
+template <int degree, class F>
+std::array<Real, degree + 1> closest(F f, const Real& from, const Real& to, const Real& centre) {
+  constexpr int n = degree + 2;
+  std::array<Real, n> x;
+  for (int i = 0; i < n; ++i) x[i] = (from + to - (to - from) * cos(mpfr::const_pi() * i / (n - 1))) / 2;
+  std::array<Real, degree + 1> p;
+  for (int round = 0; round < 7; ++round) {
+    if (round) {
+      auto distance = [&](const Real& t) {
+        Real sum = 0;
+        for (const Real& c : p) sum = sum * (t - centre) + c;
+        return sum / f(t);
+      };
+      std::array<Real, n> old = x;
+      for (int i = 1; i + 1 < n; ++i) {  // to the top of the parabola through three distances
+        Real room = (old[i + 1] - old[i - 1]) / 8, step = room * 0x1p-20;
+        Real before = distance(x[i] - step), here = distance(x[i]), after = distance(x[i] + step);
+        x[i] += std::clamp<Real>(step * (before - after) / (2 * (before - 2 * here + after)), -room, room);
+      }
+    }
+    std::array<Real, n> a = through(x, f, centre);
+    std::array<Real, n> b = through(
+        x, [&, sign = 1](const Real& t) mutable { return (sign = -sign) * f(t); }, centre);
+    for (int k = 0; k <= degree; ++k) p[k] = a[k + 1] - a[0] / b[0] * b[k + 1];  // no higher power is left
+  }
+  return p;
 }

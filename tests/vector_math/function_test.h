@@ -35,27 +35,69 @@ struct Bounds {
   double la, ha, ep;
 };
 
+// An exact element: a number or, for complex elements, a pair.
+struct RealComplex {
+  Real re, im;
+};
+template <class T> constexpr bool is_complex = requires(T x) { x.im; };
+template <class T> using Exact = std::conditional_t<is_complex<T>, RealComplex, Real>;
+
 // One element with what must come out. `accurate_only`: the other accuracies may differ in the last bits.
-template <class T, int Args, int Results> struct Listed {
+template <class T, int Args, int Results, class R = T> struct Listed {
   std::array<T, Args> x;
-  std::array<T, Results> y;
+  std::array<R, Results> y;
   int status = PUX_STATUS_OK;
   bool accurate_only = false;
 };
 
-template <class T, int Args, int Results> struct ReferenceOf;
-template <class T> struct ReferenceOf<T, 1, 1> { using type = std::function<Real(Real)>; };
-template <class T> struct ReferenceOf<T, 2, 1> { using type = std::function<Real(Real, Real)>; };
-template <class T> struct ReferenceOf<T, 1, 2> { using type = std::function<std::array<Real, 2>(Real)>; };
+template <class T, int Args, int Results, class R> struct ReferenceOf;
+template <class T, class R> struct ReferenceOf<T, 1, 1, R> { using type = std::function<Exact<R>(Exact<T>)>; };
+template <class T, class R> struct ReferenceOf<T, 2, 1, R> {
+  using type = std::function<Exact<R>(Exact<T>, Exact<T>)>;
+};
+template <class T, class R> struct ReferenceOf<T, 1, 2, R> {
+  using type = std::function<std::array<Exact<R>, 2>(Exact<T>)>;
+};
 
-template <class T, int Args = 1, int Results = 1> struct Subject {
+// Arguments are of type T, results of type R. Ranges and bounds hold for each part of a complex element.
+template <class T, int Args = 1, int Results = 1, class R = T> struct Subject {
   std::string name;
-  typename ReferenceOf<T, Args, Results>::type reference;
+  typename ReferenceOf<T, Args, Results, R>::type reference;
   std::vector<std::array<Range, Args>> ranges;
   Bounds bounds;
-  std::vector<Listed<T, Args, Results>> listed;
-  std::optional<T> scalar = {};  // an argument that all elements share
+  std::vector<Listed<T, Args, Results, R>> listed;
+  std::optional<T> scalar = {};           // an argument that all elements share
+  std::array<bool, 3> by_magnitude = {};  // for low and high accuracy and EP: errors are counted in the whole element's
+                                          // terms, not in each part's
+  bool ep_reports = true;
+  std::string reported_as = "v" + name;
+  bool caller_rounds = false;  // the results are rounded as the caller's settings say
 };
+
+// An element's parts, of which a real one has only the first.
+template <class T> constexpr int parts = is_complex<T> ? 2 : 1;
+template <class T> auto part(const T& x, int p) {
+  if constexpr (requires { x.im; })
+    return p ? x.im : x.re;
+  else
+    return x;
+}
+template <class T> T of_parts(double re, double im) {
+  if constexpr (is_complex<T>)
+    return {decltype(T::re)(re), decltype(T::im)(im)};
+  else
+    return T(re);
+}
+template <class T> Exact<T> exact(const T& x) {
+  if constexpr (is_complex<T>)
+    return {x.re, x.im};
+  else
+    return x;
+}
+template <class T>
+requires is_complex<T> std::ostream& operator<<(std::ostream& out, const T& x) {
+  return out << '(' << x.re << ' ' << x.im << ')';
+}
 
 template <class T> auto pattern(T v) {
   if constexpr (sizeof(T) == 4)
@@ -63,17 +105,22 @@ template <class T> auto pattern(T v) {
   else
     return std::bit_cast<u64>(v);
 }
-template <class T> bool same(T a, T b) { return pattern(a) == pattern(b) || (std::isnan(a) && std::isnan(b)); }
+template <class T> bool same(const T& a, const T& b) {
+  if constexpr (is_complex<T>)
+    return same(a.re, b.re) && same(a.im, b.im);
+  else
+    return pattern(a) == pattern(b) || (std::isnan(a) && std::isnan(b));
+}
 
-template <class T, int Args, int Results> class Verifier {
+template <class T, int Args, int Results, class R> class Verifier {
   using Arguments = std::array<std::vector<T>, Args>;
-  using Outcome = std::array<std::vector<T>, Results>;
+  using Outcome = std::array<std::vector<R>, Results>;
   struct Layout {
     int argument_step, result_step;
   };
 
  public:
-  explicit Verifier(const Subject<T, Args, Results>& subject) : subject_(subject) {
+  explicit Verifier(const Subject<T, Args, Results, R>& subject) : subject_(subject) {
     dense_ = dlsym(RTLD_DEFAULT, ("qor_pux_kernel_" + subject.name + "_ttab").c_str());
     strided_ = dlsym(RTLD_DEFAULT, ("qor_pux_kernel_" + subject.name + "I_ttab").c_str());
   }
@@ -103,12 +150,14 @@ template <class T, int Args, int Results> class Verifier {
     std::array<double, 3> worst{};
     std::array<std::string, 3> where;
     for (int i = 0; i < n; ++i) {
-      std::array<Real, Results> exact = reference(x, i);
+      std::array<Exact<R>, Results> exact = reference(x, i);
       for (int s = 0; s < 3; ++s)
-        for (int k = 0; k < Results; ++k) {
-          double error = s == 2 ? relative(y[s][k][i], exact[k]) : ulps(y[s][k][i], exact[k]);
-          if (!(error <= worst[s])) worst[s] = error, where[s] = element(x, i);
-        }
+        for (int k = 0; k < Results; ++k)
+          for (int p = 0; p < parts<R>; ++p) {
+            Real due = part(exact[k], p), size = subject_.by_magnitude[s] ? magnitude(exact[k]) : abs(due);
+            double error = s == 2 ? relative(part(y[s][k][i], p), due, size) : ulps(part(y[s][k][i], p), due, size);
+            if (!(error <= worst[s])) worst[s] = error, where[s] = element(x, i);
+          }
     }
     for (int s = 0; s < 3; ++s) {
       EXPECT_LE(worst[s], bound[s]) << subject_.name << ' ' << accuracy[s] << " at " << where[s];
@@ -125,7 +174,7 @@ template <class T, int Args, int Results> class Verifier {
       Outcome y = call(x, 1);
       for (int k = 0; k < Results; ++k)
         EXPECT_TRUE(same(y[k][0], expected.y[k])) << element(x, 0) << " gives " << y[k][0] << ", not " << expected.y[k];
-      EXPECT_EQ(reported().empty() ? 0 : reported()[0].code, expected.status) << element(x, 0);
+      EXPECT_EQ(reported().empty() ? 0 : reported()[0].code, silent() ? 0 : expected.status) << element(x, 0);
     }
   }
 
@@ -148,15 +197,17 @@ template <class T, int Args, int Results> class Verifier {
             ASSERT_TRUE(same(y[k][i], alone[k][i])) << element(x, i) << ": element " << i << " of " << n << ", steps "
                                                     << layout.argument_step << ' ' << layout.result_step;
       }
-    std::array<const T*, Args> in;
-    std::array<T*, Results> out;
-    Arguments copy = x;
-    Outcome rest = alone;
-    for (int a = 0; a < Args; ++a) in[a] = copy[a].data();
-    for (int k = 0; k < Results; ++k) out[k] = rest[k].data();
-    out[0] = copy[0].data();
-    invoke(most, in, out, {1, 1});
-    for (int i = 0; i < most; ++i) ASSERT_TRUE(same(out[0][i], alone[0][i])) << "in place, " << element(x, i);
+    if constexpr (std::is_same_v<T, R>) {
+      std::array<const T*, Args> in;
+      std::array<T*, Results> out;
+      Arguments copy = x;
+      Outcome rest = alone;
+      for (int a = 0; a < Args; ++a) in[a] = copy[a].data();
+      for (int k = 0; k < Results; ++k) out[k] = rest[k].data();
+      out[0] = copy[0].data();
+      invoke(most, in, out, {1, 1});
+      for (int i = 0; i < most; ++i) ASSERT_TRUE(same(out[0][i], alone[0][i])) << "in place, " << element(x, i);
+    }
   }
 
   // Reports: one for each element with a status, in order, with its values; the callback's result stands.
@@ -164,7 +215,7 @@ template <class T, int Args, int Results> class Verifier {
     std::vector<int> with_status;
     for (int j = 0; j < int(subject_.listed.size()); ++j)
       if (subject_.listed[j].status) with_status.push_back(j);
-    if (with_status.empty()) return;
+    if (with_status.empty() || silent()) return;
     const int n = 45;
     Arguments x = samples(n);
     for (int i = 3; i < n; i += 4)
@@ -177,17 +228,20 @@ template <class T, int Args, int Results> class Verifier {
       for (const PuxErrorContext& context : reported()) {
         EXPECT_GT(context.index, previous);
         previous = context.index;
-        EXPECT_EQ(context.func_name, "v" + subject_.name);
-        EXPECT_TRUE(same(T(context.a1), x[0][context.index]) && same(T(context.a2), x[Args - 1][context.index]));
-        EXPECT_TRUE(same(T(context.r1), y[0][context.index]) && same(T(context.r2), y[Results - 1][context.index]));
+        EXPECT_EQ(context.func_name, subject_.reported_as);
+        const auto& [code, i, a1, a2, r1, r2, func_name, length, a1_im, a2_im, r1_im, r2_im] = context;
+        EXPECT_TRUE(same(of_parts<T>(a1, a1_im), x[0][i]) && same(of_parts<T>(a2, a2_im), x[Args - 1][i]));
+        EXPECT_TRUE(same(of_parts<R>(r1, r1_im), y[0][i]) && same(of_parts<R>(r2, r2_im), y[Results - 1][i]));
       }
       std::vector<PuxErrorContext> before = reported();
       replacement() = 42;
       y = call(x, n, layout);
       replacement() = 0;
-      for (const PuxErrorContext& context : before) EXPECT_EQ(y[0][context.index], T(42));
+      for (const PuxErrorContext& context : before) EXPECT_EQ(part(y[0][context.index], 0), 42);
     }
   }
+
+  bool silent() const { return slot_ == 2 && !subject_.ep_reports; }
 
   // The caller's rounding, masks and flags survive, and don't reach the results.
   void environment() {
@@ -209,6 +263,7 @@ template <class T, int Args, int Results> class Verifier {
     EXPECT_EQ(mxcsr & 0xffc0, upward);
     EXPECT_TRUE(mxcsr & divided_by_zero);
     EXPECT_EQ(after, unusual);
+    if (subject_.caller_rounds) return;
     for (int k = 0; k < Results; ++k)
       for (int i = 0; i < n; ++i) EXPECT_TRUE(same(y[k][i], expected[k][i])) << element(x, i);
   }
@@ -218,20 +273,25 @@ template <class T, int Args, int Results> class Verifier {
     Arguments x;
     for (int i = 0; i < n; ++i) {
       const auto& range = subject_.ranges[i % subject_.ranges.size()];
-      for (int a = 0; a < Args; ++a) x[a].push_back(sample(range[a], (i / subject_.ranges.size()) % 2));
+      for (int a = 0; a < Args; ++a) {
+        auto next = [&] { return sample(range[a], (i / subject_.ranges.size()) % 2); };
+        double re = next(), im = is_complex<T> ? next() : 0;
+        x[a].push_back(of_parts<T>(re, im));
+      }
     }
     return x;
   }
-  T sample(Range range, bool any_magnitude) {
+  auto sample(Range range, bool any_magnitude) {
+    using P = decltype(part(T{}, 0));
     if (any_magnitude)
       for (int tries = 0; tries < 50; ++tries) {
         double largest = std::max(std::abs(range.from), std::abs(range.to));
-        double least = std::max(std::log2(double(std::numeric_limits<T>::denorm_min())), std::log2(largest) - 200);
-        T x = T(std::exp2(std::uniform_real_distribution<>(least, std::log2(largest))(random_)));
+        double least = std::max(std::log2(double(std::numeric_limits<P>::denorm_min())), std::log2(largest) - 200);
+        P x = P(std::exp2(std::uniform_real_distribution<>(least, std::log2(largest))(random_)));
         if (random_() % 2) x = -x;
         if (x >= range.from && x <= range.to) return x;
       }
-    return T(std::uniform_real_distribution<>(range.from, range.to)(random_));
+    return P(std::uniform_real_distribution<>(range.from, range.to)(random_));
   }
   // Samples among which listed elements stand.
   Arguments mixed(int n) {
@@ -241,39 +301,46 @@ template <class T, int Args, int Results> class Verifier {
     return x;
   }
 
-  std::array<Real, Results> reference(const Arguments& x, int i) {
+  std::array<Exact<R>, Results> reference(const Arguments& x, int i) {
     if constexpr (Args == 2)
-      return {subject_.reference(x[0][i], x[1][i])};
+      return {subject_.reference(exact(x[0][i]), exact(x[1][i]))};
     else if constexpr (Results == 2)
-      return subject_.reference(x[0][i]);
+      return subject_.reference(exact(x[0][i]));
     else
-      return {subject_.reference(x[0][i])};
+      return {subject_.reference(exact(x[0][i]))};
   }
-  static double ulps(T got, const Real& exact) {
-    if (!std::isfinite(got)) return same(got, T(exact.toDouble())) ? 0 : INFINITY;
-    int exponent = exact == 0 ? 0 : int(exact.get_exp()) - std::numeric_limits<T>::digits;
-    int least = std::numeric_limits<T>::min_exponent - std::numeric_limits<T>::digits;
+  static Real magnitude(const Exact<R>& x) {
+    if constexpr (is_complex<R>)
+      return hypot(x.re, x.im);
+    else
+      return abs(x);
+  }
+  // Units are those of numbers of some size.
+  template <class P> static double ulps(P got, const Real& exact, const Real& size) {
+    if (!std::isfinite(got)) return same(got, P(exact.toDouble())) ? 0 : INFINITY;
+    int exponent = size == 0 ? 0 : int(size.get_exp()) - std::numeric_limits<P>::digits;
+    int least = std::numeric_limits<P>::min_exponent - std::numeric_limits<P>::digits;
     return (abs(Real(got) - exact) / exp2(Real(std::max(exponent, least)))).toDouble();
   }
   // Where the result is subnormal, rounding alone can cost more than the bound: one unit isn't counted.
-  static double relative(T got, const Real& exact) {
-    double units = ulps(got, exact);
-    return units <= 1 ? 0 : (abs(Real(got) - exact) / abs(exact)).toDouble() * (1 - 1 / units);
+  template <class P> static double relative(P got, const Real& exact, const Real& size) {
+    double units = ulps(got, exact, size);
+    return units <= 1 ? 0 : (abs(Real(got) - exact) / size).toDouble() * (1 - 1 / units);
   }
 
   // The results of n elements, with the arrays laid out as asked. Nothing beside them may be written.
   Outcome call(const Arguments& x, int n, Layout layout = {1, 1}) {
-    const T untouched = T(-1234.5);
+    const R untouched = of_parts<R>(-1234.5, -1234.5);
     std::array<std::vector<T>, Args> spread;
     std::array<const T*, Args> in;
     for (int a = 0; a < Args; ++a) {
-      spread[a].assign(std::abs(layout.argument_step) * n + 1, NAN);
+      spread[a].assign(std::abs(layout.argument_step) * n + 1, of_parts<T>(NAN, NAN));
       T* base = spread[a].data() + (layout.argument_step < 0 ? -layout.argument_step * n : 0);
       for (int i = 0; i < n; ++i) base[i * layout.argument_step] = x[a][i];
       in[a] = base;
     }
     Outcome stored, y;
-    std::array<T*, Results> out;
+    std::array<R*, Results> out;
     for (int k = 0; k < Results; ++k) {
       stored[k].assign(std::abs(layout.result_step) * n + 1, untouched);
       out[k] = stored[k].data() + (layout.result_step < 0 ? -layout.result_step * n : 0);
@@ -283,28 +350,28 @@ template <class T, int Args, int Results> class Verifier {
     qor_pux_kernel_SetErrorCallBack(previous);
     for (int k = 0; k < Results; ++k) {
       for (int i = 0; i < n; ++i) y[k].push_back(std::exchange(out[k][i * layout.result_step], untouched));
-      for (T v : stored[k]) EXPECT_EQ(v, untouched) << "written beside the results";
+      for (const R& v : stored[k]) EXPECT_TRUE(same(v, untouched)) << "written beside the results";
     }
     return y;
   }
 
-  void invoke(int n, std::array<const T*, Args> x, std::array<T*, Results> y, Layout layout) {
+  void invoke(int n, std::array<const T*, Args> x, std::array<R*, Results> y, Layout layout) {
     auto [step, result_step] = layout;
     bool dense = step == 1 && result_step == 1;
     if constexpr (Args == 1 && Results == 1) {
-      if (T b = subject_.scalar.value_or(0); subject_.scalar)
-        dense ? kernel<void(int, const T*, T, T*)>(dense_)(n, x[0], b, y[0])
-              : kernel<void(int, const T*, int, T, T*, int)>(strided_)(n, x[0], step, b, y[0], result_step);
+      if (T b = subject_.scalar.value_or(T{}); subject_.scalar)
+        dense ? kernel<void(int, const T*, T, R*)>(dense_)(n, x[0], b, y[0])
+              : kernel<void(int, const T*, int, T, R*, int)>(strided_)(n, x[0], step, b, y[0], result_step);
       else
-        dense ? kernel<void(int, const T*, T*)>(dense_)(n, x[0], y[0])
-              : kernel<void(int, const T*, int, T*, int)>(strided_)(n, x[0], step, y[0], result_step);
+        dense ? kernel<void(int, const T*, R*)>(dense_)(n, x[0], y[0])
+              : kernel<void(int, const T*, int, R*, int)>(strided_)(n, x[0], step, y[0], result_step);
     } else if constexpr (Args == 2)
-      dense ? kernel<void(int, const T*, const T*, T*)>(dense_)(n, x[0], x[1], y[0])
-            : kernel<void(int, const T*, int, const T*, int, T*, int)>(strided_)(n, x[0], step, x[1], step, y[0],
+      dense ? kernel<void(int, const T*, const T*, R*)>(dense_)(n, x[0], x[1], y[0])
+            : kernel<void(int, const T*, int, const T*, int, R*, int)>(strided_)(n, x[0], step, x[1], step, y[0],
                                                                                  result_step);
     else
-      dense ? kernel<void(int, const T*, T*, T*)>(dense_)(n, x[0], y[0], y[1])
-            : kernel<void(int, const T*, int, T*, int, T*, int)>(strided_)(n, x[0], step, y[0], result_step, y[1],
+      dense ? kernel<void(int, const T*, R*, R*)>(dense_)(n, x[0], y[0], y[1])
+            : kernel<void(int, const T*, int, R*, int, R*, int)>(strided_)(n, x[0], step, y[0], result_step, y[1],
                                                                            result_step);
   }
   template <class Kernel> Kernel* kernel(void* record) {
@@ -331,12 +398,13 @@ template <class T, int Args, int Results> class Verifier {
     return text.str();
   }
 
-  const Subject<T, Args, Results>& subject_;
+  const Subject<T, Args, Results, R>& subject_;
   void *dense_, *strided_;
   int slot_ = 0;
   std::mt19937 random_;
 };
 
-template <class T, int Args = 1, int Results = 1> void verify(const Subject<T, Args, Results>& subject) {
-  Verifier<T, Args, Results>(subject).run();
+template <class T, int Args = 1, int Results = 1, class R = T>
+void verify(const Subject<T, Args, Results, R>& subject) {
+  Verifier<T, Args, Results, R>(subject).run();
 }

@@ -1,18 +1,7 @@
 // a + b, a - b, a * b and a * a, rounded once.
-#include "vector_math/exports.h"
+#include "vector_math/kernels/arithmetic/arithmetic.h"
 
 namespace {
-
-// Of two NaNs a's comes out. The compiler, which may swap the operands of its own sums and products, can't of these.
-#define ORDERED(name, V, instruction)                  \
-  V name(V a, V b) {                                   \
-    asm(instruction " %1, %0, %0" : "+x"(a) : "x"(b)); \
-    return a;                                          \
-  }
-ORDERED(ordered_sum, F8, "vaddps")
-ORDERED(ordered_sum, D4, "vaddpd")
-ORDERED(ordered_product, F8, "vmulps")
-ORDERED(ordered_product, D4, "vmulpd")
 
 template <class T> struct Add : Binary<T> {
   void lanes(Register<T> a, Register<T> b, Register<T>& y) const { y = ordered_sum(a, b); }

@@ -1,27 +1,8 @@
-// 1/x and a/b. High accuracy divides. The others take the processor's estimate of the reciprocal, whose relative error
-// is up to 1.5/2^12, and refine it.
+// 1/x and a/b. High accuracy divides. The others refine the processor's estimate of the reciprocal.
 #include "vector_math/exports.h"
+#include "vector_math/kernels/division/reciprocal.h"
 
 namespace {
-
-F8 estimate(F8 x) { return _mm256_rcp_ps(x); }
-
-// The processor estimates only floats: here 1 and the upper 20 bits of x's fraction, in the upper half of each lane.
-// The lower half holds infinity, which leaves zeros there. x's exponent and sign join the estimate afterwards.
-D4 estimate(D4 x) {
-  U4 one_to_two = (U4(x) << 3 & 0x007ffff8'00000000) | 0x3f800000'7f800000;
-  U8 reciprocal = U8(estimate(F8(one_to_two)));
-  return D4(U4(reciprocal >> 3) - (U4(x) & 0xfff00000'00000000) + 0x77f00000'00000000);
-}
-
-// The estimate's relative error is e = 1 - xy, so 1/x = y (1 + e + e^2 + ...), here up to e^order.
-template <int order, class V> V reciprocal(V x) {
-  V y = estimate(x);
-  if constexpr (order == 0) return y;
-  V e = fma(-x, y, V{} + 1), series = e;
-  for (int k = 1; k < order; ++k) series = fma(series, e, e);
-  return fma(series, y, y);
-}
 
 // Beyond these bounds x or its estimate may be subnormal, and the processor's subnormal estimates are 0.
 I8 not_estimated(F8 x) { return outside(x, 0x1p-126f, 0x1.ffdp+125f); }

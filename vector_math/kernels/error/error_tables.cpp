@@ -39,22 +39,11 @@ const Falling erfc_ = {[](const Real& x) { return erfc(x); }, slope};
 const Falling normal = {[](const Real& x) { return erfc(x / sqrt(Real(2))) / 2; },
                         [](const Real& x) { return slope(x / sqrt(Real(2))) / sqrt(Real(8)); }};
 
-// The polynomial of degree 18 that meets f at 19 points between two bounds, most of them near these. Its coefficients
-// are those of powers of x - centre, highest first.
+// The polynomial of degree 18 that meets f at 19 points between two bounds, most of them near these.
 std::array<Real, 19> fitted(Real (*f)(const Real&), Real from, Real to, Real centre) {
-  constexpr int n = 18;
-  std::array<Real, n + 1> x, difference, p;
-  for (int i = 0; i <= n; ++i) {
-    x[i] = (from + to + (to - from) * cos(mpfr::const_pi() * i / n)) / 2;
-    difference[i] = f(x[i]);
-  }
-  for (int k = 1; k <= n; ++k)
-    for (int i = n; i >= k; --i) difference[i] = (difference[i] - difference[i - 1]) / (x[i] - x[i - k]);
-  for (int i = n; i >= 0; --i) {  // p = p (x - x[i]) + difference[i]
-    for (int k = 0; k < n; ++k) p[k] = p[k + 1] + (centre - x[i]) * p[k];
-    p[n] = (centre - x[i]) * p[n] + difference[i];
-  }
-  return p;
+  std::array<Real, 19> x;
+  for (int i = 0; i < 19; ++i) x[i] = (from + to + (to - from) * cos(mpfr::const_pi() * i / 18)) / 2;
+  return through(x, f, centre);
 }
 
 Real erfcx(const Real& x) { return exp(x * x) * erfc(x); }

@@ -37,15 +37,25 @@ template <auto power, class T> int rare_power(T x, T& y, const Limits<T>& limits
   return y = T(power(x)), x < limits.normal ? PUX_STATUS_UNDERFLOW : PUX_STATUS_OK;
 }
 
-// e^x for such elements: N steps of ln 2/64, which has two parts; the spare bits of the first keep its product with N
-// exact.
-inline double rare_exp(double x) {
+// x in N steps of ln 2/64, and e^r - 1 for what remains. ln 2/64 has two parts; the spare bits of the first keep its
+// product with N exact.
+struct RareSteps {
+  int n;
+  double growth;
+};
+inline RareSteps rare_steps(double x) {
   double n = (x * 0x1.71547652b82fep+6 + to_integer) - to_integer;
   double r = (x - n * 0x1.62e42fefap-7) - n * 0x1.cf79abc9e3b3ap-46;
   double p = std::fma(0x1.6c16a1c2a3ffdp-10, r, 0x1.111123aaf20d3p-7);
   p = std::fma(std::fma(std::fma(p, r, 0x1.5555555558fccp-5), r, 0x1.55555555548f8p-3), r, 0.5);
-  auto [head, relative] = exp2_64_relative[int(n) & 63];
-  return scaled(head, head * (std::fma(r * p, r, r) + relative), int(n) >> 6);
+  return {int(n), std::fma(r * p, r, r)};
+}
+
+// e^x for such elements.
+inline double rare_exp(double x) {
+  auto [n, growth] = rare_steps(x);
+  auto [head, relative] = exp2_64_relative[n & 63];
+  return scaled(head, head * (growth + relative), n >> 6);
 }
 
 // The same in the precision of float, with steps of ln 2.

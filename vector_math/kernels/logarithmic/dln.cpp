@@ -12,12 +12,8 @@ struct Ln : Unary<double> {
 // Largest error found: 0.74 ulp.
 struct LnHA : Ln {
   L4 lanes(D4 x, D4& y) const {
-    auto [row, R, r] = reduced<1.0, 0x1p-10>(x);
-    auto [log_head, log_rest] = rows(ln_biased, {row, 512});
-    D4 exponent = biased_exponent(x);
-    D4 head = fma(exponent, all(ln2_head), log_head), rest = fma(exponent, all(ln2_rest), log_rest);
-    D4 sum = r + head, lost = r - (sum - head);
-    y = sum + (r * r * ln_curve(r) + (rest + lost));
+    auto [head, rest] = accurate_ln(x);
+    y = head + rest;
     return not_normal(x);
   }
 };

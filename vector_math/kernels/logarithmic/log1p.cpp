@@ -4,33 +4,15 @@
 
 namespace {
 
-// What differs between the precisions.
+// What the vector paths serve: up to `common` the sum's scale is a normal number.
 template <class T> struct Numbers;
-
 template <> struct Numbers<float> {
   static constexpr char name[] = "vsLog1p";
-  static constexpr float common = 0x1p+118f;  // up to here the sum's scale is a normal number
-  static constexpr float unit = 0x1p-8f;      // for reduced()
-  static constexpr i32 spare = 0xff;          // bits of the sum without which its product with R is exact
-  static constexpr float tiny = 0x1p-12f;     // below it R is a power of two, and no bit is spared
-
-  static constexpr auto& logs = log1pf_biased;
-  static constexpr int first = 128;
-  static constexpr float ln2_head = 0x1.62e4p-1f, ln2_rest = 0x1.7f7cp-20f;
-  static F8 curve(F8 r) { return polynomial(r, 0x1.555672p-2f, -0x1.00006cp-1f); }
+  static constexpr float common = 0x1p+118f;
 };
-
 template <> struct Numbers<double> {
   static constexpr char name[] = "vdLog1p";
   static constexpr double common = 0x1.ffffffffffp+1012;
-  static constexpr double unit = 0x1p-10;
-  static constexpr i64 spare = 0x3ff;
-  static constexpr double tiny = 0x1p-31;
-
-  static constexpr auto& logs = ln_biased;
-  static constexpr int first = 512;
-  static constexpr double ln2_head = ::ln2_head, ln2_rest = ::ln2_rest;
-  static D4 curve(D4 r) { return ln_curve(r); }
 };
 
 // ln x for the large arguments that the vector paths leave.
@@ -58,32 +40,21 @@ template <class T> struct Log1p : Unary<T> {
   }
 };
 
-// 1 + x - sum, for a sum near 1 + x.
-template <class V> V lost_by(V sum, V x) {
-  V one = V{} + 1;
-  return (max(x, one) - sum) + min(x, one);
-}
-
 // The factor is R by a power of two, and (1 + x) factor = 1 + r + factor * rest. If the sum is cut, r is exact.
 template <class T, class Row> struct ReducedSum {
   Register<T> sum, factor, rest;
   Reduced<T, Row> by;
 };
 template <class T, bool cut> [[gnu::always_inline]] inline auto reduced_sum(Register<T> x) {
-  using V = Register<T>;
-  using B = Mask<T>;
-  using F = Numbers<T>;
-  V sum = x + 1, head = cut ? V(B(sum) & (~F::spare | (abs(x) < F::tiny))) : sum;
-  auto by = reduced<T(1), F::unit>(head);
-  B exponent = B(sum) & B(all(std::numeric_limits<T>::infinity()));
-  return ReducedSum<T, decltype(by.row)>{sum, by.R * V(B(all(T(1))) + B(all(F::unit)) - exponent), lost_by(head, x),
-                                         by};
+  Register<T> sum = x + 1, head = cut ? short_sum<T>(x) : sum;
+  auto by = reduced<T(1), OfSum<T>::unit>(head);
+  return ReducedSum<T, decltype(by.row)>{sum, scaled_reciprocal<T>(by.R, sum), lost_by(head, x), by};
 }
 
 // Largest errors found: 0.62 ulp in float, 0.74 in double.
 template <class T> struct Log1pHA : Log1p<T> {
   using V = Register<T>;
-  using F = Numbers<T>;
+  using F = OfSum<T>;
 
   Mask<T> lanes(V x, V& y) const {
     auto [sum, factor, rest, by] = reduced_sum<T, true>(x);
@@ -110,13 +81,9 @@ template <auto& curve> struct FloatFast : Log1p<float> {
     return I8(U8(sum) + 0x1000000) < 0x1800000;  // not positive, or from 2^127 on
   }
 };
-F8 curve_la(F8 r) {
-  return polynomial(r, 0x1.1b09dap-3f, -0x1.35b3c6p-3f, 0x1.1f9624p-3f, -0x1.515a6ep-3f, 0x1.99c32p-3f, -0x1.000b1cp-2f,
-                    0x1.555528p-2f, -0.5f);
-}
-F8 curve_ep(F8 r) { return ln_curve_ep(r); }
-using FloatLA = FloatFast<curve_la>;  // largest error found: 2.0 ulp
-using FloatEP = FloatFast<curve_ep>;  // largest relative error: 1.4e-4
+F8 curve_ep(F8 f) { return ln_curve_ep(f); }
+using FloatLA = FloatFast<ln_curve_la>;  // largest error found: 2.0 ulp
+using FloatEP = FloatFast<curve_ep>;     // largest relative error: 1.4e-4
 
 // Largest error found: 2.2 ulp.
 struct DoubleLA : Log1p<double> {

@@ -123,3 +123,61 @@ inline D4 ln_curve(D4 r) {
 }
 // The quicker one for the f of centred().
 inline F8 ln_curve_ep(F8 f) { return polynomial(f, 0x1.c25266p-3f, -0x1.11d1fcp-2f, 0x1.54e2c0p-2f, -0.5f); }
+
+// ln x as a sum that misses it by 2^-62 at most, for positive normal numbers.
+inline D4Pair accurate_ln(D4 x) {
+  auto [row, R, r] = reduced<1.0, 0x1p-10>(x);
+  auto [log_head, log_rest] = rows(ln_biased, {row, 512});
+  D4 exponent = biased_exponent(x);
+  D4 head = fma(exponent, all(ln2_head), log_head), rest = fma(exponent, all(ln2_rest), log_rest);
+  D4 sum = r + head, lost = r - (sum - head);
+  return {sum, r * r * ln_curve(r) + (rest + lost)};
+}
+
+// How the precisions take ln(1 + x).
+template <class T> struct OfSum;
+
+template <> struct OfSum<float> {
+  static constexpr float unit = 0x1p-8f;   // for reduced()
+  static constexpr i32 spare = 0xff;       // bits of the sum without which its product with R is exact
+  static constexpr float tiny = 0x1p-12f;  // below it R is a power of two, and no bit is spared
+
+  static constexpr auto& logs = log1pf_biased;
+  static constexpr int first = 128;
+  static constexpr float ln2_head = 0x1.62e4p-1f, ln2_rest = 0x1.7f7cp-20f;
+  static F8 curve(F8 r) { return polynomial(r, 0x1.555672p-2f, -0x1.00006cp-1f); }
+};
+
+template <> struct OfSum<double> {
+  static constexpr double unit = 0x1p-10;
+  static constexpr i64 spare = 0x3ff;
+  static constexpr double tiny = 0x1p-31;
+
+  static constexpr auto& logs = ln_biased;
+  static constexpr int first = 512;
+  static constexpr double ln2_head = ::ln2_head, ln2_rest = ::ln2_rest;
+  static D4 curve(D4 r) { return ln_curve(r); }
+};
+
+// 1 + x without the spare bits.
+template <class T> Register<T> short_sum(Register<T> x) {
+  return Register<T>(Mask<T>(x + 1) & (~OfSum<T>::spare | (abs(x) < OfSum<T>::tiny)));
+}
+
+// 1 + x - sum, for a sum near 1 + x.
+template <class V> V lost_by(V sum, V x) {
+  V one = V{} + 1;
+  return (max(x, one) - sum) + min(x, one);
+}
+
+// R by the power of two with which it's a reciprocal of x.
+template <class T> Register<T> scaled_reciprocal(Register<T> R, Register<T> x) {
+  Mask<T> exponent = Mask<T>(x) & Mask<T>(all(std::numeric_limits<T>::infinity()));
+  return R * Register<T>(Mask<T>(all(T(1))) + Mask<T>(all(OfSum<T>::unit)) - exponent);
+}
+
+// The float logarithm for the f of centred(), as low accuracy has it.
+inline F8 ln_curve_la(F8 f) {
+  return polynomial(f, 0x1.1b09dap-3f, -0x1.35b3c6p-3f, 0x1.1f9624p-3f, -0x1.515a6ep-3f, 0x1.99c32p-3f, -0x1.000b1cp-2f,
+                    0x1.555528p-2f, -0.5f);
+}

@@ -18,6 +18,13 @@ int main() {
     return std::array<Real, 4>{slope - power, power, head, leading(24, value - head, MPFR_RNDZ)};
   });
 
+  // At each even degree and on beyond 90, as far as six bits count: the sine in two parts, and its slope for a degree,
+  // products of which with 29 bits are exact, with its rest.
+  columns("sine_of_even_degrees", 64, [](int j) {
+    Real value = sine(j, 90), slope = sine(j + 45, 90) * pi / 180, head = leading(24, slope);
+    return std::array<Real, 4>{value, value - value.toDouble(), head, slope - head};
+  });
+
   // The second part at each 1/64 turn, rounded for the scalar routine.
   column<float>("sine_64_rest", 64, [](int j) { return sine(j, 32) - sine(j, 32).toDouble(); });
 

@@ -1,4 +1,5 @@
 // tan x in double precision.
+#include "dtan_tables.h"
 #include "vector_math/exports.h"
 #include "vector_math/kernels/trigonometric/tangent.h"
 

@@ -36,14 +36,6 @@ std::array<Real, 11> near_step(int j) {
 
 int main() {
   Real::set_default_prec(400);
-
-  // At j pi/16. A zero's sign survives the addition of -0, and -2^1024, the sum of row 8, stands for the pole.
-  rows("tan_16", 16, [](int j) -> Row<double> {
-    if (j == 0) return {-0.0, -0.0};
-    if (j == 8) return {-0x1.fffffffffffffp+1023, -0x1p+971};
-    return split(tan(pi * j / 16));
-  });
-
   columns("tan_256", 11, [](int field) {
     std::array<Real, 256> column;
     for (int j = 0; j < 256; ++j) column[j] = near_step(j)[field];

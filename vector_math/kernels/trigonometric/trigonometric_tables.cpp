@@ -26,15 +26,13 @@ void bits_of_two_over_pi(const char* name, int size, int exponents, int first) {
 // The sine after j steps, `half` of which make half a turn.
 Real sine(int j, int half) { return j % half ? sin(mpfr::const_pi() * j / half) : Real(0); }
 
-// The tangent after so many steps, which make half a turn. A zero's sign survives the addition of -0, and minus the
+// The tangent after j steps, which make half a turn. A zero's sign survives the addition of -0, and minus the
 // power of two beyond T's range, the sum of the middle row, stands for the pole.
-template <class T> void tangents(const char* name, int steps) {
+template <class T> Row<T> tangent(int j, int steps) {
   using Limits = std::numeric_limits<T>;
-  rows(name, steps, [=](int j) -> Row<T> {
-    if (j == 0) return {-T(0), -T(0)};
-    if (2 * j == steps) return {-Limits::max(), -std::ldexp(T(1), Limits::max_exponent - Limits::digits)};
-    return split<T>(tan(mpfr::const_pi() * j / steps));
-  });
+  if (j == 0) return {-T(0), -T(0)};
+  if (2 * j == steps) return {-Limits::max(), -std::ldexp(T(1), Limits::max_exponent - Limits::digits)};
+  return split<T>(tan(mpfr::const_pi() * j / steps));
 }
 
 int main() {
@@ -53,5 +51,7 @@ int main() {
     return std::array<Real, 4>{slope - power, power, head, value - head};
   });
 
-  tangents<float>("tan_32", 32);
+  column<float>("tan_32", 32, [](int j) { return tangent<float>(j, 32).head; });
+  column<float>("tan_32_rest", 32, [](int j) { return tangent<float>(j, 32).rest; });
+  rows("tan_16", 16, [](int j) { return tangent<double>(j, 16); });
 }

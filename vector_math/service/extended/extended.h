@@ -116,7 +116,7 @@ inline long double root_rest(long double head, long double rest, Split r) {
 }
 
 // c[first] + c[first + step] u + c[first + 2 step] u^2 + ...
-template <int first, int step, std::size_t n> long double chain(long double u, const long double (&c)[n]) {
+template <int first, int step, class T, std::size_t n> long double chain(long double u, const T (&c)[n]) {
   constexpr int last = first + (int(n) - 1 - first) / step * step;
   long double sum = c[last];
 #pragma GCC unroll 20

@@ -1,0 +1,117 @@
+// What distributions share: the thread's settings while one works, its source of uniform numbers, records that it keeps
+// with the stream. Include it first.
+#pragma once
+
+// At -O2 GCC doesn't vectorise loops of unknown length.
+#pragma GCC optimize("tree-vectorize", "vect-cost-model=dynamic")
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <new>
+#include <type_traits>
+
+#include "kiv_distributions.h"
+#include "kiv_streams.h"
+#include "qor_blas.h"
+#include "qor_core.h"
+#include "random/distributions/vector_functions.h"
+
+// Masks the floating-point exceptions, and leaves all other settings the caller's. He gets back the control words as
+// they were, raised flags too, but no x87 flag stays raised.
+class MaskedExceptions {
+  unsigned short x87_;
+  unsigned mxcsr_ = _mm_getcsr();
+
+ public:
+  MaskedExceptions() {
+    constexpr unsigned x87_masks = 0x3f, mxcsr_masks = 0x1f80;
+    asm volatile("fnclex\n\tfnstcw %0" : "=m"(x87_));
+    if (const unsigned short masked = x87_ | x87_masks; masked != x87_) asm volatile("fldcw %0" ::"m"(masked));
+    if (const unsigned masked = mxcsr_ | mxcsr_masks; masked != mxcsr_) _mm_setcsr(masked);
+    asm volatile("" ::: "memory");  // no number is read before this point
+  }
+  ~MaskedExceptions() {
+    asm volatile("fnclex\n\tfldcw %0" ::"m"(x87_) : "memory");
+    _mm_setcsr(mxcsr_);
+  }
+  MaskedExceptions(const MaskedExceptions&) = delete;
+};
+
+// Sends what vector functions report to a callback of the distribution, and nowhere else.
+class OwnCallback {
+  u32 mode_ = qor_pux_kernel_SetMode(PUX_ERRMODE_CALLBACK);
+  PuxErrorCallBack callers_;
+
+ public:
+  explicit OwnCallback(PuxErrorCallBack callback) : callers_(qor_pux_kernel_SetErrorCallBack(callback)) {}
+  ~OwnCallback() {
+    qor_pux_kernel_SetErrorCallBack(callers_);
+    qor_pux_kernel_SetMode(mode_);
+  }
+  OwnCallback(const OwnCallback&) = delete;
+};
+
+// Both, as most distributions need it.
+class DistributionFrame : MaskedExceptions, OwnCallback {
+ public:
+  explicit DistributionFrame(PuxErrorCallBack callback) : OwnCallback(callback) {}
+};
+
+// The logarithm of zero: that of the smallest subnormal number.
+template <class T> constexpr double ln_zero = sizeof(T) == 4 ? -0x1.9d1dap+6 : -0x1.74385446d71c3p+9;
+
+// Callbacks that make it so. The second one does it for every report.
+template <class T> i32 finite_ln_zero(PuxErrorContext* report) {
+  if (report->code == PUX_STATUS_SINGULARITY) report->r1 = report->r2 = ln_zero<T>;
+  return 0;
+}
+template <class T> i32 always_ln_zero(PuxErrorContext* report) {
+  report->r1 = report->r2 = ln_zero<T>;
+  return 0;
+}
+
+// Uniform numbers on [a, b). Every distribution leaves at once on a negative status, as a negative count gives.
+template <class T>
+int uniform(StreamState* stream, int n, T* r, std::type_identity_t<T> a = 0, std::type_identity_t<T> b = 1) {
+  if (n < 0) return KIV_ERR_BAD_ARGUMENT;
+  return by_precision<T>(_kivsRngUniform, _kivdRngUniform)(0, stream, n, r, a, b);
+}
+
+// The first and the second numbers of pairs, each as a list.
+template <class T> void split(int pairs, const T* u, T* first, T* second) {
+  for (int i = 0; i < pairs; ++i) {
+    first[i] = u[2 * i];
+    second[i] = u[2 * i + 1];
+  }
+}
+
+// The last step of most distributions: r beta + a. With KIV_ACCURATE_BIT in the method, no result is below a.
+template <class T> void scale(int n, T* r, std::type_identity_t<T> beta, std::type_identity_t<T> a, int method = 0) {
+  for (int i = 0; i < n; ++i) r[i] = std::fma(r[i], beta, a);
+  if (!(method & KIV_ACCURATE_BIT)) return;
+  for (int i = 0; i < n; ++i) r[i] = a > r[i] ? a : r[i];
+}
+
+// Calls the one of a distribution's routines that the method tells.
+template <class Routine, std::size_t count, class... Arguments>
+int dispatch(Routine* const (&routines)[count], int method, Arguments... arguments) {
+  return unsigned(method) < count ? routines[method](arguments...) : int(KIV_ERR_BAD_METHOD);
+}
+
+// The record that a distribution keeps with a stream, in a chunk that copies and saved images of the stream carry too.
+// The first call makes it as its default members say. Null: there was no memory.
+template <class Record> Record* kept_record(StreamState* stream, ChunkId id) {
+  static_assert(std::is_trivially_copyable_v<Record>);
+  if (void* record = __kivSearchChunk(stream, id)) return static_cast<Record*>(record);
+  void* block = qor_serv_allocate(sizeof(Record), 128);
+  if (!block) return nullptr;
+  std::memset(block, 0, sizeof(Record));  // padding is saved too
+  if (__kivAddChunk(stream, id, nullptr, block, sizeof(Record)) < 0) {
+    qor_serv_deallocate(block);
+    return nullptr;
+  }
+  return new (block) Record;
+}

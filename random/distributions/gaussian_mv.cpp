@@ -1,0 +1,43 @@
+// Gaussian vectors: a + T z, where z are independent standard numbers.
+#include "random/distributions/frame.h"
+
+namespace {
+
+template <class T>
+int gaussian_mv(int method, StreamState* stream, int n, T* r, int dimen, int mstorage, const T* a, const T* t) {
+  constexpr auto gaussian = by_precision<T>(_kivsRngGaussian, _kivdRngGaussian);
+  if (dimen == 1) return gaussian(method, stream, n, r, a[0], t[0]);
+  const i64 count = i64(dimen) * n;
+  if (n < 0 || count > INT32_MAX) return KIV_ERR_BAD_ARGUMENT;
+  const int status = gaussian(method, stream, int(count), r, 0, 1);
+  if (status < 0) return status;
+
+  const T one = 1;
+  if (mstorage == MatrixFull) {  // by rows, so by columns it's the upper triangle of the transposed matrix
+    auto* multiply = dimen <= 10 ? by_precision<T>(qor_blas_xstrmm_4pux, qor_blas_xdtrmm_4pux)
+                                 : by_precision<T>(qor_blas4pux_strmm, qor_blas4pux_dtrmm);
+    multiply("L", "U", "T", "N", &dimen, &n, &one, t, &dimen, r, &dimen);
+  } else if (mstorage == MatrixPacked) {
+    by_precision<T>(qor_blas4pux_sptrmm, qor_blas4pux_dptrmm)("L", "L", "N", "N", &dimen, &n, &one, t, r, &dimen);
+  }
+  for (i64 j = 0; j < count; j += dimen) {
+    T* x = r + j;
+    if (mstorage == MatrixFull || mstorage == MatrixPacked) {
+      for (int k = 0; k < dimen; ++k) x[k] += a[k];
+    } else if (mstorage == MatrixDiagonal) {
+      for (int k = 0; k < dimen; ++k) x[k] = std::fma(t[k], x[k], a[k]);
+    }
+  }
+  return status;
+}
+
+}  // namespace
+
+int _kivsRngGaussianMV(int method, StreamState* stream, int n, float* r, int dimen, int mstorage, const float* a,
+                       const float* t) {
+  return gaussian_mv(method, stream, n, r, dimen, mstorage, a, t);
+}
+int _kivdRngGaussianMV(int method, StreamState* stream, int n, double* r, int dimen, int mstorage, const double* a,
+                       const double* t) {
+  return gaussian_mv(method, stream, n, r, dimen, mstorage, a, t);
+}
