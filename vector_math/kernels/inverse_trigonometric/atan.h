@@ -1,0 +1,73 @@
+// What the arctangents share, and atan2(a, b), the angle of the point (b, a).
+#pragma once
+#include "vector_math/interleave.h"
+#include "vector_math/kernels/inverse_trigonometric/inverse_trigonometric.h"
+
+// The angle and its ratio to half a turn, whatever the point.
+double atan2_scalar(double y, double x);
+double atan2pi_scalar(double y, double x);
+
+// Its angle from 0, or for the lanes that are `up` from a quarter turn, where a and b are positive. The tangent is at
+// most 1.
+template <class V> struct Folded { V top, bottom; };
+template <class V> Folded<V> folded(V a, V b, MaskOf<V> up) { return {up ? -b : a, up ? a : b}; }
+
+// An angle of the first quadrant, moved to that of (b, a).
+template <class V> V placed(V angle, V a, V b, Element<V> half_turn) {
+  return with_sign(with_sign(angle, b) + only(MaskOf<V>(b) < 0, all(half_turn)), a);
+}
+
+// The point has a coordinate that isn't from `least` to `most` in size.
+template <class V, class T> MaskOf<V> outside(V a, V b, T least, T most) {
+  return (outside(a, least, most) | outside(b, least, most)) < 0;
+}
+
+template <class T> constexpr T quarter_turn = T(0x1.921fb54442d18p+0);
+template <class T> constexpr T half_turn = T(0x1.921fb54442d18p+1);
+
+template <class T> struct Atan2 : Binary<T> {
+  static constexpr char name[] = "";  // it reports nothing
+  int rare(T a, T b, T& y) const { return y = T(atan2_scalar(a, b)), PUX_STATUS_OK; }
+
+  // Those that have a zero beside any number.
+  Mask<T> slow_lanes(Register<T> a, Register<T> b, Register<T>& y) const {
+    y = placed(only(abs(a) > abs(b), all(quarter_turn<T>)), a, b, half_turn<T>);
+    return ~(((a == 0) & (b == b)) | ((b == 0) & (a == a)));
+  }
+};
+
+// The same over pi.
+template <class T> struct Atan2pi : Binary<T> {
+  static constexpr const char* name = sizeof(T) == 4 ? "vsAtan2pi" : "vdAtan2pi";
+  int rare(T a, T b, T& y) const {
+    y = T(atan2pi_scalar(a, b));
+    return a == 0 && b == 0 ? PUX_STATUS_DOMAIN : PUX_STATUS_OK;
+  }
+};
+
+// From the angle over pi of points in the first quadrant, with coordinates from `least` to `most`.
+template <class T, Register<T> angle(Register<T>, Register<T>), T least, T most> struct Atan2piFrom : Atan2pi<T> {
+  Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const {
+    y = placed(angle(abs(a), abs(b)), a, b, 1);
+    return outside(a, b, least, most);
+  }
+};
+template <class T, Register<T> angle(Register<T>, Register<T>), T least, T most> struct AtanpiFrom : Unary<T> {
+  static constexpr char name[] = "";  // it reports nothing
+  int rare(T x, T& y) const { return y = T(atan2pi_scalar(x, 1)), PUX_STATUS_OK; }
+  Mask<T> lanes(Register<T> x, Register<T>& y) const {
+    y = with_sign(angle(abs(x), all(T(1))), x);
+    return outside(x, least, most) < 0;
+  }
+};
+
+// Such an angle near 0 or 1/2, from a quotient and from atan(t)/(pi t) for t^2.
+template <class V, V quotient(V, V), V slope(V)> [[gnu::always_inline]] inline V near_two(V a, V b) {
+  MaskOf<V> up = a > b;
+  auto [top, bottom] = folded(a, b, up);
+  V t = quotient(top, bottom);
+  return slope(t * t) * t + only(up, V{} + 0.5f);
+}
+
+// The odd and the even terms of a polynomial.
+template <class V> struct Terms { V odd, even; };
