@@ -37,6 +37,10 @@ template <class V, class T, class... C> V polynomial(V x, T c, C... lower) {
   return p;
 }
 
+// Adding one of these rounds to an integer, which stands in the low bits.
+constexpr double to_integer = 0x1.8p+52;
+constexpr float to_integer_f = 0x1.8p+23f;
+
 // x rounded to an integer; `how` is the processor's code for it.
 template <int how> F8 rounded(F8 x) { return _mm256_round_ps(x, how); }
 template <int how> D4 rounded(D4 x) { return _mm256_round_pd(x, how); }

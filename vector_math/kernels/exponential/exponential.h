@@ -7,9 +7,6 @@
 #include "pux_types.h"
 #include "vector_math/lanes.h"
 
-constexpr double to_integer = 0x1.8p+52;    // adding it rounds to an integer, which stands in the low bits
-constexpr float to_integer_f = 0x1.8p+23f;  // the same for float
-
 // y * 2^k, k whole octaves of `steps`. The exponent field takes k as it is, so the result must be normal.
 template <int bits> D4 scale(D4 y, L4 steps) { return D4(U4(y) + (U4(steps) >> bits << 52)); }
 template <int bits> F8 scale(F8 y, I8 steps) { return F8(U8(y) + (U8(steps) >> bits << 23)); }

@@ -14,8 +14,8 @@ template <bool cosine> struct Wave : Unary<double> {
 
 // From an angle of |x|.
 template <bool cosine> inline D4 accurate(const Angle<D4>& angle, D4 x) {
-  if constexpr (cosine) return sine_near<false>(angle, 1);
-  return D4(L4(sine_near<false>(angle, 0)) ^ sign(x));
+  if constexpr (cosine) return sine_near<Order::alone>(angle, 1);
+  return D4(L4(sine_near<Order::alone>(angle, 0)) ^ sign(x));
 }
 template <bool cosine> struct Accurate : Wave<cosine> {
   L4 slow_lanes(D4 x, D4& y) const {

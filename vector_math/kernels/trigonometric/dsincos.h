@@ -12,8 +12,8 @@ struct DSinCos : TwoResults<double> {
 
   // From an angle of |x|.
   static void accurate(const Angle<D4>& angle, D4 x, D4& sine, D4& cosine) {
-    sine = D4(L4(sine_near<true>(angle, 0)) ^ sign(x));
-    cosine = sine_near<true>(angle, 1);
+    sine = D4(L4(sine_near<Order::both>(angle, 0)) ^ sign(x));
+    cosine = sine_near<Order::both>(angle, 1);
   }
 
   // |x| = n pi + r, and sin x is sin r up to the sign. So is cos x for an r half a turn further on, towards zero.

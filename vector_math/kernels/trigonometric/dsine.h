@@ -13,8 +13,10 @@ inline Angle<D4> near_steps(D4 x) {
 }
 
 // The sine some quarter turns after an angle, from the nearest of 512 points. The slope there is a power of two and a
-// rest. `both` is the order in which the pair of sine and cosine adds the small terms.
-template <bool both> [[gnu::always_inline]] inline D4 sine_near(const Angle<D4>& angle, int quarters) {
+// rest. The small terms are added in one order for a sine alone, in another for both functions, and in a third, without
+// fused operations, for the complex exponential.
+enum class Order { alone, both, unfused };
+template <Order order> [[gnu::always_inline]] inline D4 sine_near(const Angle<D4>& angle, int quarters) {
   auto [steps, r, rest] = angle;
   auto [slope_rest, slope_power, value, value_rest] = rows(sine_512 + 128 * quarters, L4(steps) & 511);
 
@@ -22,9 +24,13 @@ template <bool both> [[gnu::always_inline]] inline D4 sine_near(const Angle<D4>&
   D4 sine = square * polynomial(square, 0x1.1110fabb3551cp-7, -0x1.5555555554448p-3) * r;          // sin r - r
   D4 cosine = square * polynomial(square, -0x1.6c16ab163b2d7p-10, 0x1.5555555554ccfp-5, -0x1p-1);  // cos r - 1
   D4 line = fma(slope_power, r, value), lost = fma(slope_power, r, value - line);
-  D4 sum = fma(slope_rest, r, line), lost_too = fma(slope_rest, r, line - sum);
   D4 small = fma(fma(-value, r, slope), rest, value_rest);
-  if constexpr (both)
+  if constexpr (order == Order::unfused) {
+    D4 bend = slope_rest * r, sum = line + bend, lost_too = bend + (line - sum);
+    return sum + fma(value, cosine, lost + (lost_too + (small + slope * sine)));
+  }
+  D4 sum = fma(slope_rest, r, line), lost_too = fma(slope_rest, r, line - sum);
+  if constexpr (order == Order::both)
     return sum + (lost + fma(value, cosine, lost_too + fma(slope, sine, small)));
   else
     return sum + (fma(value, cosine, fma(slope, sine, lost + lost_too)) + small);

@@ -65,9 +65,8 @@ template <int parts, int over = 1> D4 plus_pi(D4 x, D4 n) {
 }
 constexpr double few_steps = 0x1.000000e4db24cp+16;  // up to here high accuracy subtracts its steps
 
-constexpr double to_integer = 0x1.8p+52;  // adding it rounds to an integer in the low bits,
-constexpr float to_integer_f = 0x1.8p+23f;
-inline L4 odd(D4 integer) { return L4(U4(integer) << 63); }  // of which an odd one turns the sign
+// An odd integer, with to_integer added, turns the sign.
+inline L4 odd(D4 integer) { return L4(U4(integer) << 63); }
 inline I8 odd(F8 integer) { return I8(U8(integer) << 31); }
 inline L4 sign(D4 x) { return L4(x) & L4(all(-0.0)); }
 inline I8 sign(F8 x) { return I8(x) & I8(all(-0.0f)); }

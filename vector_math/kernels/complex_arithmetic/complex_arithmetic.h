@@ -1,0 +1,80 @@
+// What the products and quotients of complex elements share: sums of products in vectors, and the elements that vectors
+// leave, which have an infinite, NaN, huge or tiny part.
+#pragma once
+#include <cmath>
+#include <limits>
+
+#include "vector_math/exports.h"
+
+template <class C> C conjugate(C z) { return {z.re, -z.im}; }
+
+// Floats are multiplied in double precision, where the products are exact.
+template <class Formula> Complex<F8> in_doubles(Complex<F8> a, Complex<F8> b, Formula formula) {
+  Complex<D4> low = formula(Complex<D4>{lower(a.re), lower(a.im)}, Complex<D4>{lower(b.re), lower(b.im)});
+  Complex<D4> high = formula(Complex<D4>{upper(a.re), upper(a.im)}, Complex<D4>{upper(b.re), upper(b.im)});
+  return {narrowed(low.re, high.re), narrowed(low.im, high.im)};
+}
+
+// a b. In each part one of the two products is rounded before the sum.
+template <class V> struct Product { Complex<V> value, rounded; };
+template <class V> Product<V> product(Complex<V> a, Complex<V> b) {
+  V p = a.im * b.im, q = a.re * b.im;
+  return {{fma(a.re, b.re, -p), fma(a.im, b.re, q)}, {p, q}};
+}
+
+// a b + c d in two parts with some 100 bits, if no factor is tiny(). The plain sum has the right sign of a zero.
+struct Dot {
+  D4 head, rest, plain;
+};
+inline Dot dot(D4 a, D4 b, D4 c, D4 d) {
+  auto sum = [](D4 p, D4 q) -> D4Pair {
+    D4 s = p + q, from_q = p - s;
+    return {s, (from_q + q) + (p - (s + from_q))};
+  };
+  D4 p = a * b, q = c * d;
+  auto [large, large_lost] = sum(p, q);
+  auto [small, small_lost] = sum(fma(a, b, -p), fma(c, d, -q));
+  D4 head = large + small;
+  return {head, (small + (large - head)) + (large_lost + small_lost), large};
+}
+
+// The lanes with a part that isn't zero but smaller than 2^-240. One less than its pattern, a zero is the largest
+// unsigned number; with the leading bit changed, such numbers compare as signed ones.
+inline L4 tiny(Complex<D4> z) {
+  constexpr u64 one_less = (u64(1) << 63) - 1, least = std::bit_cast<u64>(0x1p-240);
+  auto tiny = [=](D4 x) { return L4(U4(abs(x)) + one_less) < i64(least + one_less); };
+  return tiny(z.re) | tiny(z.im);
+}
+
+// The lanes that have an infinite or NaN part.
+template <class V> auto not_finite(Complex<V> z) {
+  constexpr auto most = std::numeric_limits<std::decay_t<decltype(z.re[0])>>::max();
+  return beyond(z.re, most) | beyond(z.im, most);
+}
+
+template <class C> bool is_zero(C z) { return z.re == 0 && z.im == 0; }
+template <class C> bool has_nan(C z) { return std::isnan(z.re) || std::isnan(z.im); }
+template <class C> bool has_infinity(C z) { return std::isinf(z.re) || std::isinf(z.im); }
+template <class C> bool is_finite(C z) { return std::isfinite(z.re) && std::isfinite(z.im); }
+
+// An infinity's direction: what isn't infinite counts as zero.
+template <class C> C direction(C z) {
+  auto part = [](auto x) { return std::copysign(decltype(x)(std::isinf(x)), x); };
+  return {part(z.re), part(z.im)};
+}
+
+// A type that holds the product of any two parts.
+template <class T> struct WiderThan { using type = double; };
+template <> struct WiderThan<double> { using type = __float128; };
+
+// A subnormal number equals zero if the processor flushes it, but software would compute with it.
+template <class T> T flushed(T x) { return x == 0 ? std::copysign(T(0), x) : x; }
+
+// One finite element, rounded once: `formula` takes and returns complex numbers of the wider type.
+template <class C, class Formula> C in_wider_type(C a, C b, Formula formula) {
+  using T = decltype(a.re);
+  using Wider = typename WiderThan<T>::type;
+  auto widened = [](C z) { return Complex<Wider>{flushed(z.re), flushed(z.im)}; };
+  auto [re, im] = formula(widened(a), widened(b));
+  return {flushed(T(re)), flushed(T(im))};
+}

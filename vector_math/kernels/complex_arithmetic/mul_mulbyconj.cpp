@@ -1,0 +1,90 @@
+// a b and a conj(b) of complex elements.
+#include "vector_math/kernels/complex_arithmetic/complex_arithmetic.h"
+
+namespace {
+
+// Any element. An infinite factor counts with its direction, unless the other one is zero or not a number.
+template <class C> C scalar_product(C a, C b) {
+  constexpr auto infinity = std::numeric_limits<decltype(a.re)>::infinity();
+  auto product = [](auto a, auto b) -> decltype(a) { return {a.re * b.re - a.im * b.im, a.im * b.re + a.re * b.im}; };
+  if (is_finite(a) && is_finite(b)) return in_wider_type(a, b, product);
+  for (C z : {a, b})
+    if (has_nan(z) && (!has_infinity(z) || is_zero(a) || is_zero(b))) {
+      auto nan = std::isnan(z.re) ? z.re + z.re : z.im + z.im;
+      return {nan, nan};
+    }
+  C y = product(has_infinity(a) ? direction(a) : a, has_infinity(b) ? direction(b) : b);
+  return {infinity * y.re, infinity * y.im};
+}
+
+// Both return the lanes that they can't do. Largest error found: 0.5 ulp.
+inline I8 accurate(Complex<F8> a, Complex<F8> b, Complex<F8>& y) {
+  y = in_doubles(a, b, [](auto a, auto b) { return product(a, b).value; });
+  return not_finite(y);
+}
+inline L4 accurate(Complex<D4> a, Complex<D4> b, Complex<D4>& y) {
+  auto rounded = [](Dot x) {
+    D4 sum = x.head + x.rest;
+    return sum == 0 ? x.plain : sum;
+  };
+  y = {rounded(dot(a.re, b.re, -a.im, b.im)), rounded(dot(a.im, b.re, a.re, b.im))};
+  return tiny(a) | tiny(b) | not_finite(y);
+}
+
+template <class T, bool by_conjugate> struct Mul : Binary<T> {
+  using C = Register<T>;
+  using M = Mask<T>;
+  static constexpr const char* name = sizeof(T) == 8 ? by_conjugate ? "vcMulByConj" : "vcMul"
+                                      : by_conjugate ? "vzMulByConj"
+                                                     : "vzMul";
+  template <class Z> static Z factor(Z b) { return by_conjugate ? conjugate(b) : b; }
+
+  M lanes(C a, C b, C& y) const { return accurate(a, factor(b), y); }
+  int rare(T a, T b, T& y) const {
+    y = scalar_product(a, factor(b));
+    return has_infinity(y) && is_finite(a) && is_finite(b) ? PUX_STATUS_OVERFLOW : PUX_STATUS_OK;
+  }
+};
+
+// It leaves the lanes where the products of a part cancel by 10 bits, or 20: what rounding lost of one would show.
+template <class T, bool by_conjugate> struct MulEP : Mul<T, by_conjugate> {
+  using typename Mul<T, by_conjugate>::C;
+  using typename Mul<T, by_conjugate>::M;
+
+  M lanes(C a, C b, C& y) const {
+    constexpr decltype(T::re) limit = sizeof(T) == 8 ? 0x1p-10 : 0x1p-20;
+    auto [value, rounded] = product(a, this->factor(b));
+    y = value;
+    return ~((limit * abs(rounded.re) < abs(y.re)) & (limit * abs(rounded.im) < abs(y.im)));
+  }
+  M slow_lanes(C a, C b, C& y) const { return accurate(a, this->factor(b), y); }
+  void rare(T a, T b, T& y) const { y = scalar_product(a, this->factor(b)); }
+};
+
+using CMul = Mul<PuxComplex8, false>;
+using CMulByConj = Mul<PuxComplex8, true>;
+using ZMul = Mul<PuxComplex16, false>;
+using ZMulByConj = Mul<PuxComplex16, true>;
+using CMulEP = MulEP<PuxComplex8, false>;
+using CMulByConjEP = MulEP<PuxComplex8, true>;
+using ZMulEP = MulEP<PuxComplex16, false>;
+using ZMulByConjEP = MulEP<PuxComplex16, true>;
+
+}  // namespace
+
+PUX_BINARY(cMul, L9HAynn, CMul)
+PUX_BINARY(cMul, L9EPnnn, CMulEP)
+PUX_RECORD(c, Mul, L9HAynn, L9HAynn, L9EPnnn, 4.884, 4.884, 2.306)
+
+PUX_BINARY(cMulByConj, L9LAynn, CMulByConj)
+PUX_BINARY(cMulByConj, L9HAynn, CMulByConj)
+PUX_BINARY(cMulByConj, L9EPnnn, CMulByConjEP)
+PUX_RECORD(c, MulByConj, L9LAynn, L9HAynn, L9EPnnn, 4.884, 4.886, 2.307)
+
+PUX_BINARY(zMul, L9HAynn, ZMul)
+PUX_BINARY(zMul, L9EPnnn, ZMulEP)
+PUX_RECORD(z, Mul, L9HAynn, L9HAynn, L9EPnnn, 9.6, 9.6, 3.2)
+
+PUX_BINARY(zMulByConj, L9HAynn, ZMulByConj)
+PUX_BINARY(zMulByConj, L9EPnnn, ZMulByConjEP)
+PUX_RECORD(z, MulByConj, L9HAynn, L9HAynn, L9EPnnn, 9.6, 9.6, 3.2)

@@ -1,0 +1,13 @@
+// A real function of two numbers, taken of the imaginary and the real part of a complex one.
+#pragma once
+#include "vector_math/exports.h"
+
+template <class Real, class T = typename Real::R>
+struct OfParts : Function<Types<std::conditional_t<sizeof(T) == 4, PuxComplex8, PuxComplex16>>, Types<T>> {
+  using Z = typename OfParts::A;
+
+  auto lanes(Register<Z> z, Register<T>& y) const { return Real().lanes(z.im, z.re, y); }
+  auto slow_lanes(Register<Z> z, Register<T>& y) const requires requires { &Real::slow_lanes; }
+  { return Real().slow_lanes(z.im, z.re, y); }
+  void rare(Z z, T& y) const { Real().rare(z.im, z.re, y); }
+};
