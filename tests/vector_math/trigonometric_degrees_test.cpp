@@ -1,0 +1,106 @@
+#include "vector_math/function_test.h"
+
+namespace {
+
+template <class T> constexpr T largest = std::numeric_limits<T>::max();
+template <class T> constexpr T least = std::numeric_limits<T>::denorm_min();
+template <class T> constexpr bool single = sizeof(T) == 4;
+template <class T> std::string name(const char* function) { return (single<T> ? "s" : "d") + std::string(function); }
+
+// Whole turns and quarter turns are exact: they leave 45 degrees at most.
+Real sine(const Real& x, int quarters_on = 0) {
+  Real turned = fmod(x, 360), quarters = rint(turned / 90), r = (turned - 90 * quarters) * mpfr::const_pi() / 180;
+  int quadrant = (quarters.toLong() + quarters_on) & 3;
+  Real y = quadrant % 2 ? cos(r) : sin(r);
+  return quadrant < 2 || y == 0 ? y : -y;  // no zero is negative
+}
+Real cosine(const Real& x) { return sine(x, 1); }
+Real tangent(const Real& x) { return sine(x) / cosine(x); }
+
+// Small angles, those next to a zero or a pole, some turns, and any others.
+template <class T>
+const std::vector<std::array<Range, 1>> angles = {{{{-360, 360}}},
+                                                  {{{89.99, 90.01}}},
+                                                  {{{-180.0001, -179.9999}}},
+                                                  {{{-1e5, 1e5}}},
+                                                  {{{-1e9, 1e9}}},
+                                                  {{{-1e17, 1e17}}},
+                                                  {{{-double(largest<T>), double(largest<T>)}}}};
+
+template <class T> void sind(Bounds bounds) {
+  verify<T>({name<T>("Sind"),
+             [](Real x) { return sine(x); },
+             angles<T>,
+             bounds,
+             {
+                 {{0}, {0}},
+                 {{-T(0)}, {-T(0)}},
+                 {{180}, {0}},
+                 {{-540}, {-T(0)}},
+                 {{-90}, {-1}},
+                 {{450}, {1}},
+                 {{30}, {0.5}, PUX_STATUS_OK, true},
+                 {{least<T>}, {0}},
+                 {{T(0x1p+60)}, {T(0.6946583704589973)}},
+                 {{T(-360 * 0x1p+62)}, {-T(0)}},
+                 {{T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
+                 {{-T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
+                 {{T(NAN)}, {T(NAN)}},
+             }});
+}
+TEST(TrigonometricDegrees, Sine) {
+  sind<float>({.la = 2, .ha = 0.501, .ep = 2.2e-4});
+  sind<double>({.la = 2.8, .ha = 0.51, .ep = 7e-9});
+}
+
+template <class T> void cosd(Bounds bounds) {
+  verify<T>({name<T>("Cosd"),
+             cosine,
+             angles<T>,
+             bounds,
+             {
+                 {{-T(0)}, {1}},
+                 {{least<T>}, {1}},
+                 {{-180}, {-1}},
+                 {{90}, {0}},
+                 {{-270}, {0}},
+                 {{60}, {0.5}, PUX_STATUS_OK, true},
+                 {{T(90 * 0x1p+60)}, {1}},
+                 {{T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
+                 {{-T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
+                 {{T(NAN)}, {T(NAN)}},
+             }});
+}
+TEST(TrigonometricDegrees, Cosine) {
+  cosd<float>({.la = 2, .ha = 0.501, .ep = 2.2e-4});
+  cosd<double>({.la = 2.8, .ha = 0.51, .ep = 7e-9});
+}
+
+template <class T> void tand(Bounds bounds) {
+  verify<T>({name<T>("Tand"),
+             tangent,
+             angles<T>,
+             bounds,
+             {
+                 {{0}, {0}},
+                 {{-T(0)}, {-T(0)}},
+                 {{-least<T>}, {-T(0)}},
+                 {{180}, {-T(0)}},
+                 {{-360}, {-T(0)}},
+                 {{45}, {1}},
+                 {{135}, {-1}},
+                 {{90}, {T(INFINITY)}},
+                 {{-90}, {-T(INFINITY)}},
+                 {{270}, {-T(INFINITY)}},
+                 {{T(180 * 0x1p+60)}, {0}},
+                 {{T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
+                 {{-T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
+                 {{T(NAN)}, {T(NAN)}},
+             }});
+}
+TEST(TrigonometricDegrees, Tangent) {
+  tand<float>({.la = 3.6, .ha = 0.9, .ep = 9e-7});
+  tand<double>({.la = 3.5, .ha = 0.52, .ep = 7.5e-13});
+}
+
+}  // namespace
