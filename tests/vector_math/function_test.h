@@ -147,7 +147,11 @@ template <class T, int Args, int Results, class R> class Verifier {
     int n = int(x[0].size());
     std::array<Outcome, 3> y;
     for (slot_ = 0; slot_ < 3; ++slot_) y[slot_] = call(x, n);
-    std::array<double, 3> bound = {subject_.bounds.la, subject_.bounds.ha, subject_.bounds.ep};
+    // Other processors estimate reciprocals differently, which moves the largest errors a little. What the accuracies
+    // promise, 4 units and 1, stays the limit.
+    auto allowed = [](double bound, double promised) { return std::max(bound, std::min(1.1 * bound, promised)); };
+    const auto& [la, ha, ep] = subject_.bounds;
+    std::array<double, 3> bound = {allowed(la, 4), allowed(ha, 1), 1.1 * ep};
     std::array<double, 3> worst{};
     std::array<std::string, 3> where;
     for (int i = 0; i < n; ++i) {
@@ -161,8 +165,7 @@ template <class T, int Args, int Results, class R> class Verifier {
           }
     }
     for (int s = 0; s < 3; ++s) {
-      // Another processor's estimates of reciprocals lead to other roundings.
-      EXPECT_LE(worst[s], 1.1 * bound[s]) << subject_.name << ' ' << accuracy[s] << " at " << where[s];
+      EXPECT_LE(worst[s], bound[s]) << subject_.name << ' ' << accuracy[s] << " at " << where[s];
       testing::Test::RecordProperty(subject_.name + '_' + accuracy[s], (std::ostringstream() << worst[s]).str());
     }
   }
