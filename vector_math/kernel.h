@@ -36,6 +36,7 @@ template <class Args, class Res> struct Function {
   using Environment = FpEnvironment;
   static constexpr bool hands_over = true;  // a strided call with unit increments goes to the dense kernel
   static constexpr double fill = 0.75;      // what idle lanes of a dense tail compute: never special
+  static constexpr int together = 4;        // registers of each array in flight: they hide each other's latencies
 };
 template <class T> using Unary = Function<Types<T>, Types<T>>;
 template <class T> using Binary = Function<Types<T, T>, Types<T>>;
@@ -80,7 +81,7 @@ template <class F, class... A, class... R> class Kernel<F, Types<A...>, Types<R.
   using Element = std::tuple_element_t<0, std::tuple<A...>>;
   using Mask = typename Lanes<Element>::Mask;
   static constexpr int L = Lanes<Element>::count;
-  static constexpr int together = 4;  // registers of each array in flight: they hide each other's latencies
+  static constexpr int together = F::together;
   static constexpr bool has_rare = requires { &F::rare; };
 
  public:
@@ -100,7 +101,8 @@ template <class F, class... A, class... R> class Kernel<F, Types<A...>, Types<R.
                                               std::tuple<Array<R>...> out) {
     i64 i = 0;
     if constexpr (requires(Register<A>... x, Register<R>... y) { f.lanes(x..., y...); }) {
-      for (; i + together * L <= n; i += together * L) block(f, in, out, i);
+      if constexpr (together > 1)
+        for (; i + together * L <= n; i += together * L) block(f, in, out, i);
       for (; i < n; i += L) one(f, in, out, i, int(std::min<i64>(n - i, L)));
     } else {
       for (; i < n; ++i) single(f, in, out, i);

@@ -73,6 +73,7 @@ template <class T, int Args = 1, int Results = 1, class R = T> struct Subject {
   std::string reported_as = "v" + name;
   bool caller_rounds = false;  // the results are rounded as the caller's settings say
   int samples = 20000;         // for which the errors are measured
+  std::string ha_strided_as = reported_as;
 };
 
 // An element's parts, of which a real one has only the first.
@@ -233,7 +234,8 @@ template <class T, int Args, int Results, class R> class Verifier {
       for (const PuxErrorContext& context : reported()) {
         EXPECT_GT(context.index, previous);
         previous = context.index;
-        EXPECT_EQ(context.func_name, subject_.reported_as);
+        bool strided_ha = slot_ == 1 && layout.argument_step != 1;
+        EXPECT_EQ(context.func_name, strided_ha ? subject_.ha_strided_as : subject_.reported_as);
         const auto& [code, i, a1, a2, r1, r2, func_name, length, a1_im, a2_im, r1_im, r2_im] = context;
         EXPECT_TRUE(same(of_parts<T>(a1, a1_im), x[0][i]) && same(of_parts<T>(a2, a2_im), x[Args - 1][i]));
         EXPECT_TRUE(same(of_parts<R>(r1, r1_im), y[0][i]) && same(of_parts<R>(r2, r2_im), y[Results - 1][i]));

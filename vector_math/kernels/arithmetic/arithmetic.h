@@ -2,6 +2,8 @@
 #pragma once
 #include "vector_math/exports.h"
 
+inline namespace arithmetic {
+
 // The processor's codes for rounding to an integer. It reports an inexact result unless told to be silent.
 enum Direction { to_nearest = 0, downward = 1, upward = 2, toward_zero = 3, silently = 8 };
 
@@ -26,3 +28,5 @@ ORDERED(ordered_sum, D4, "vaddpd")
 ORDERED(ordered_product, F8, "vmulps")
 ORDERED(ordered_product, D4, "vmulpd")
 #undef ORDERED
+
+}  // namespace arithmetic

@@ -6,6 +6,8 @@
 
 #include "vector_math/exports.h"
 
+inline namespace complex_arithmetic {
+
 template <class C> C conjugate(C z) { return {z.re, -z.im}; }
 
 // Floats are multiplied in double precision, where the products are exact.
@@ -78,3 +80,5 @@ template <class C, class Formula> C in_wider_type(C a, C b, Formula formula) {
   auto [re, im] = formula(widened(a), widened(b));
   return {flushed(T(re)), flushed(T(im))};
 }
+
+}  // namespace complex_arithmetic

@@ -2,6 +2,8 @@
 #pragma once
 #include "vector_math/exports.h"
 
+inline namespace complex_arithmetic {
+
 template <class Real, class T = typename Real::R>
 struct OfParts : Function<Types<std::conditional_t<sizeof(T) == 4, PuxComplex8, PuxComplex16>>, Types<T>> {
   using Z = typename OfParts::A;
@@ -11,3 +13,5 @@ struct OfParts : Function<Types<std::conditional_t<sizeof(T) == 4, PuxComplex8, 
   { return Real().slow_lanes(z.im, z.re, y); }
   void rare(Z z, T& y) const { Real().rare(z.im, z.re, y); }
 };
+
+}  // namespace complex_arithmetic

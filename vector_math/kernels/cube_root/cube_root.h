@@ -8,6 +8,8 @@
 #include "cube_root_tables.h"
 #include "vector_math/exports.h"
 
+inline namespace cube_root {
+
 template <class T> using Bits = std::conditional_t<sizeof(T) == 4, U8, U4>;
 template <class T> constexpr int fraction = std::numeric_limits<T>::digits - 1;
 template <class T> constexpr int bias = std::numeric_limits<T>::max_exponent - 1;
@@ -75,3 +77,5 @@ inline Parts parts(double x) {
 
 // The leading bits of v; how many, the factor tells.
 inline double leading(double v, double factor) { return v * factor - (v * factor - v); }
+
+}  // namespace cube_root

@@ -2,6 +2,8 @@
 #pragma once
 #include "vector_math/lanes.h"
 
+inline namespace division {
+
 inline F8 estimated_inverse(F8 x) { return _mm256_rcp_ps(x); }
 
 // The processor estimates only floats: here 1 and the upper 20 bits of x's fraction, in the upper half of each lane.
@@ -20,3 +22,5 @@ template <int order, class V> V reciprocal(V x, V y) {
   return fma(series, y, y);
 }
 template <int order, class V> V reciprocal(V x) { return reciprocal<order>(x, estimated_inverse(x)); }
+
+}  // namespace division

@@ -5,6 +5,8 @@
 #include "error_tables.h"
 #include "vector_math/kernel.h"
 
+inline namespace error_functions {
+
 // |x|, or the last point of the table if that's less or x isn't a number; the point x0 next to it, and its row. There
 // are `steps` points from 0 to 1, of which every `stride`-th counts.
 template <class T> struct NearPoint {
@@ -18,3 +20,5 @@ NearPoint<T> near_point(const T (&)[n][columns], Register<T> x) {
   Register<T> inside = min(abs(x), all(T(n - 1) / steps)), shifted = inside + shifter;
   return {inside, shifted - shifter, (Mask<T>(shifted) & 0x1fff) * stride};
 }
+
+}  // namespace error_functions

@@ -3,6 +3,8 @@
 #include "vector_math/exports.h"
 #include "vector_math/kernels/exponential/exponential.h"
 
+inline namespace exponential {
+
 constexpr Limits<double> dexp_limits = {0x1.62e42fefa39efp+9, -0x1.6232bdd7abcd2p+9, -0x1.74910d52d3051p+9};
 
 // Each accuracy splits x into N ln 2/2^bits + r, so that e^x = 2^(N/2^bits) e^r.
@@ -44,3 +46,5 @@ struct DExpEP : DExp {
     return rare_lanes(x);
   }
 };
+
+}  // namespace exponential

@@ -7,6 +7,8 @@
 #include "pux_types.h"
 #include "vector_math/lanes.h"
 
+inline namespace exponential {
+
 // y * 2^k, k whole octaves of `steps`. The exponent field takes k as it is, so the result must be normal.
 template <int bits> D4 scale(D4 y, L4 steps) { return D4(U4(y) + (U4(steps) >> bits << 52)); }
 template <int bits> F8 scale(F8 y, I8 steps) { return F8(U8(y) + (U8(steps) >> bits << 23)); }
@@ -64,3 +66,5 @@ inline float rare_exp_f(float x) {
   p = std::fma(std::fma(p, r, 0x1.000002p+0f), r, 0x1.000002p+0f);
   return std::ldexp(p, int(n));
 }
+
+}  // namespace exponential

@@ -4,6 +4,8 @@
 #include "vector_math/kernels/arithmetic/arithmetic.h"
 #include "vector_math/kernels/logarithmic/logarithmic.h"
 
+inline namespace gamma_functions {
+
 // f of eight floats, computed in double precision.
 template <class F, class... V> F8 in_double(F f, V... x) { return narrowed(f(lower(x)...), f(upper(x)...)); }
 
@@ -33,3 +35,5 @@ inline D4Pair sine_factor(D4 a) {
   D4 product = a * sine;
   return {product, fma(a, sine, -product) + a * rest};
 }
+
+}  // namespace gamma_functions

@@ -5,6 +5,8 @@
 
 #include "vector_math/kernels/exponential/exponential.h"
 
+inline namespace hyperbolic {
+
 // Both overflow from here on.
 template <class T> constexpr T overflow = T(sizeof(T) == 4 ? 0x1.65a9fap+6 : 0x1.633ce8fb9f87ep+9);
 
@@ -25,3 +27,5 @@ template <class T> int rare_sinh(T x, T& y) {
   if (std::abs(x) >= overflow<T>) return y = x * std::numeric_limits<T>::max(), PUX_STATUS_OVERFLOW;
   return y = std::copysign(T(half_exp(std::abs(x))), x), PUX_STATUS_OK;
 }
+
+}  // namespace hyperbolic

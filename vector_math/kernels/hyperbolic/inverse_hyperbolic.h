@@ -3,6 +3,8 @@
 #pragma once
 #include "vector_math/kernels/logarithmic/logarithmic.h"
 
+inline namespace hyperbolic {
+
 // The NaN where a function has no value; in single precision it's the processor's own.
 template <class T> constexpr T undefined = sizeof(T) == 4 ? -NAN : NAN;
 
@@ -76,3 +78,5 @@ inline D4 ln_ep(D4 y, D4, D4 x, L4 large) {
   auto [r, r_rest, log, octaves] = terms<false>(y, x, large);
   return fma(r * r, ln_curve_ep(r), octaves + (r + log));
 }
+
+}  // namespace hyperbolic

@@ -7,6 +7,8 @@
 #include "inverse_error_tables.h"
 #include "vector_math/exports.h"
 
+inline namespace inverse_error {
+
 template <class T, bool normal> struct Curves;
 template <> struct Curves<double, false> {
   static constexpr auto &ha = erfcinv_ha, &la = erfcinv_la, &ep = erfcinv_ep;
@@ -95,3 +97,5 @@ template <class F> struct InverseEP : F {
     return F::rare_lanes(x);
   }
 };
+
+}  // namespace inverse_error

@@ -3,6 +3,8 @@
 #include "angle_tables.h"
 #include "vector_math/lanes.h"
 
+inline namespace inverse_trigonometric {
+
 // a + b, and what the rounding loses if b isn't the larger one.
 inline D4Pair exact_sum(D4 a, D4 b) {
   D4 s = a + b;
@@ -48,3 +50,5 @@ inline D4 half_turns(D4Pair angle) {
   D4 lost = fma(angle.head, inverse_pi, -head);
   return head + (lost + fma(angle.head, all(-0x1.6b01ec5417056p-56), angle.rest * inverse_pi));
 }
+
+}  // namespace inverse_trigonometric

@@ -4,6 +4,8 @@
 
 #include "vector_math/kernels/inverse_trigonometric/inverse_trigonometric.h"
 
+inline namespace inverse_trigonometric {
+
 // The elements beyond 1: no angle has such a sine or cosine.
 template <class T> struct Arcsine : Unary<T> {
   int rare(T x, T& y) const {
@@ -69,3 +71,5 @@ template <bool high_accuracy, int terms> [[gnu::always_inline]] inline D4 curve(
   upper = fma(x2, upper, pair(2));
   return high_accuracy ? fma(x, fma(x, upper, all(c[1])), all(c[0])) : fma(x2, upper, pair(0));
 }
+
+}  // namespace inverse_trigonometric

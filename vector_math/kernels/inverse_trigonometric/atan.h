@@ -3,6 +3,8 @@
 #include "vector_math/interleave.h"
 #include "vector_math/kernels/inverse_trigonometric/inverse_trigonometric.h"
 
+inline namespace inverse_trigonometric {
+
 // The angle and its ratio to half a turn, whatever the point.
 double atan2_scalar(double y, double x);
 double atan2pi_scalar(double y, double x);
@@ -18,7 +20,7 @@ template <class V> V placed(V angle, V a, V b, Element<V> half_turn) {
 }
 
 // The point has a coordinate that isn't from `least` to `most` in size.
-template <class V, class T> MaskOf<V> outside(V a, V b, T least, T most) {
+template <class V, class T> MaskOf<V> either_outside(V a, V b, T least, T most) {
   return (outside(a, least, most) | outside(b, least, most)) < 0;
 }
 
@@ -49,7 +51,7 @@ template <class T> struct Atan2pi : Binary<T> {
 template <class T, Register<T> angle(Register<T>, Register<T>), T least, T most> struct Atan2piFrom : Atan2pi<T> {
   Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const {
     y = placed(angle(abs(a), abs(b)), a, b, 1);
-    return outside(a, b, least, most);
+    return either_outside(a, b, least, most);
   }
 };
 template <class T, Register<T> angle(Register<T>, Register<T>), T least, T most> struct AtanpiFrom : Unary<T> {
@@ -71,3 +73,5 @@ template <class V, V quotient(V, V), V slope(V)> [[gnu::always_inline]] inline V
 
 // The odd and the even terms of a polynomial.
 template <class V> struct Terms { V odd, even; };
+
+}  // namespace inverse_trigonometric

@@ -28,8 +28,12 @@ double turns(D4Pair angle) { return half_turns(angle)[0]; }
 
 }  // namespace
 
+inline namespace inverse_trigonometric {
+
 double atan2_scalar(double y, double x) {
   if (std::abs(y) < 0x1p-60 * x) return y / x;
   return scalar_angle<radians>(y, x);
 }
 double atan2pi_scalar(double y, double x) { return scalar_angle<turns>(y, x); }
+
+}  // namespace inverse_trigonometric

@@ -3,6 +3,8 @@
 #include "vector_math/kernels/division/reciprocal.h"
 #include "vector_math/kernels/inverse_trigonometric/atan.h"
 
+inline namespace inverse_trigonometric {
+
 // A constant for each of five angles: 0, where it is 0, atan 1/2, pi/4, atan 3/2 and pi/2.
 struct Place {
   L4 number, above_zero;
@@ -43,3 +45,5 @@ inline D4 ten_terms(D4 s, const double (&c)[10]) {
   D4 s2 = s * s;
   return fma(s, polynomial(s2, c[9], c[7], c[5], c[3], c[1]), polynomial(s2, c[8], c[6], c[4], c[2], c[0]));
 }
+
+}  // namespace inverse_trigonometric

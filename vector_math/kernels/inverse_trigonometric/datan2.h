@@ -2,6 +2,8 @@
 #pragma once
 #include "vector_math/kernels/inverse_trigonometric/datan.h"
 
+inline namespace inverse_trigonometric {
+
 // The angle, less an excess, from an inverse of the bottom to 34 bits.
 inline D4 high_accuracy(const NearPlace& near, D4 r, D4 excess) {
   static constexpr OfPlaces heads(0x1.dac670561bb4fp-2, 0x1.921fb54442d18p-1, 0x1.f730bd281f69bp-1,
@@ -31,7 +33,7 @@ struct DAtan2HA : Atan2<double> {
     NearPlace near = near_place(abs(a), abs(b));
     D4 excess = only(b < 0, all(0x1.1a64p-53));  // what half_turn lacks
     y = placed(high_accuracy(near, reciprocal<2>(near.bottom), excess), a, b, half_turn<double>);
-    return outside(a, b, least, most);
+    return either_outside(a, b, least, most);
   }
 };
 
@@ -50,7 +52,7 @@ struct DAtan2LA : Atan2<double> {
     D4 fourth = polynomial(s4, 0x1.f5a1dae82afb3p-9, 0x1.169980cb6ad4fp-5, 0x1.e1749bd612dcfp-5, 0x1.c71c707f7d5b5p-4);
     D4 p = fma(fma(s, third, second), s2, fma(s, first, s4 * fourth));
     y = placed(fma(p, t, t) + only(up, all(quarter_turn<double>)), a, b, half_turn<double>);
-    return outside(a, b, least, most);
+    return either_outside(a, b, least, most);
   }
 };
 
@@ -61,6 +63,8 @@ struct DAtan2EP : Atan2<double> {
     auto [top, bottom] = folded(abs(a), abs(b), up);
     D4 t = top * reciprocal<2>(bottom);
     y = placed(fma(quick_slope(t * t), t, only(up, all(quarter_turn<double>))), a, b, half_turn<double>);
-    return outside(a, b, least, most);
+    return either_outside(a, b, least, most);
   }
 };
+
+}  // namespace inverse_trigonometric

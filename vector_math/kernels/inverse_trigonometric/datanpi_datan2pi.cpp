@@ -31,7 +31,7 @@ struct Atan2piHA : Atan2pi<double> {
   L4 lanes(D4 a, D4 b, D4& y) const {
     auto [near, quotient] = near_five(abs(a), abs(b));
     y = quotient > 0 ? placed(near, a, b, 1) : with_sign(half_turns(angle(abs(a), b)), a);
-    return outside(a, b, 0x1p-906, 0x1.fffffffffffffp+960);
+    return either_outside(a, b, 0x1p-906, 0x1.fffffffffffffp+960);
   }
 };
 

@@ -4,6 +4,8 @@
 
 #include "vector_math/kernel.h"
 
+inline namespace inverse_trigonometric {
+
 template <class V> using MaskOf = decltype(V{} < V{});
 template <class V> using Element = std::remove_reference_t<decltype(V{}[0])>;
 
@@ -12,3 +14,5 @@ template <class V> V only(MaskOf<V> on, V y) { return V(MaskOf<V>(y) & on); }
 
 // y, but -y where x is negative.
 template <class V> V signed_by(V y, V x) { return V(MaskOf<V>(y) ^ (MaskOf<V>(x) & MaskOf<V>(-V{}))); }
+
+}  // namespace inverse_trigonometric

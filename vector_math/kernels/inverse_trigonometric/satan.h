@@ -2,6 +2,8 @@
 #pragma once
 #include "vector_math/kernels/inverse_trigonometric/atan.h"
 
+inline namespace inverse_trigonometric {
+
 // A constant for each of five angles: 0, atan 1/2, pi/4, atan 2 and pi/2. reduced() numbers them from -3 to 1, and
 // shuffled() counts modulo 8.
 class OfAngles {
@@ -34,3 +36,5 @@ inline F8 reciprocal(F8 x) { return _mm256_rcp_ps(x); }  // the processor's esti
 inline Terms<F8> terms(F8 s2) {
   return {fma(s2, all(-0x1.1e9c9cp-3f), all(-0x1.5554d8p-2f)), fma(s2, all(0x1.5c2652p-4f), all(0x1.995476p-3f))};
 }
+
+}  // namespace inverse_trigonometric

@@ -2,6 +2,8 @@
 #pragma once
 #include "vector_math/kernels/inverse_trigonometric/satan.h"
 
+inline namespace inverse_trigonometric {
+
 // The five angles in two parts.
 constexpr OfAngles heads(0, 0x1.dac67p-2f, 0x1.921fbp-1f, 0x1.1b6e2p+0f, 0x1.921fbp+0f);
 constexpr OfAngles rests(0, 0x1.586edp-28f, 0x1.5110bp-23f, -0x1.b451p-22f, 0x1.5110bp-22f);
@@ -38,7 +40,7 @@ struct SAtan2HA : Atan2<float> {
     F8 r = inverse(bottom), near = r * top, t = fma(fma(-bottom, near, top), r, near);
     F8 rest = fma(-t, bottom, top) * r + rests[angle] + F8((I8(b) >> 31) & I8(all(0x1.5777a6p-20f)));
     y = placed(sum(t, rest, angle), a, b, 0x1.921fcp+1f);  // half a turn and that
-    return outside(a, b, 0x1p-124f, most);
+    return either_outside(a, b, 0x1p-124f, most);
   }
 };
 
@@ -46,7 +48,7 @@ struct SAtan2HA : Atan2<float> {
 struct SAtan2LA : Atan2<float> {
   I8 lanes(F8 a, F8 b, F8& y) const {
     y = angle(a, b, abs(a) >= abs(b));
-    return outside(a, b, 0x1p-125f, most);
+    return either_outside(a, b, 0x1p-125f, most);
   }
   // From a quarter turn if `up`, else from 0.
   static F8 angle(F8 a, F8 b, I8 up) {
@@ -62,7 +64,7 @@ struct SAtan2LA : Atan2<float> {
 struct SAtan2EP : Atan2<float> {
   I8 lanes(F8 a, F8 b, F8& y) const {
     y = angle(a, b, abs(a) >= abs(b));
-    return outside(a, b, 0x1p-125f, most);
+    return either_outside(a, b, 0x1p-125f, most);
   }
   static F8 angle(F8 a, F8 b, I8 up) {
     auto [top, bottom] = folded(abs(a), abs(b), up);
@@ -70,3 +72,5 @@ struct SAtan2EP : Atan2<float> {
     return placed(fma(t, few_terms(t * t), only(up, all(quarter_turn<float>))), a, b, half_turn<float>);
   }
 };
+
+}  // namespace inverse_trigonometric

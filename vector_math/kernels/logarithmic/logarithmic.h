@@ -7,6 +7,8 @@
 #include "logarithmic_tables.h"
 #include "vector_math/kernel.h"
 
+inline namespace logarithmic {
+
 // What the vector paths leave: all but the positive normal numbers.
 template <class V> auto not_normal(V x) {
   using Limits = std::numeric_limits<std::remove_reference_t<decltype(x[0])>>;
@@ -181,3 +183,5 @@ inline F8 ln_curve_la(F8 f) {
   return polynomial(f, 0x1.1b09dap-3f, -0x1.35b3c6p-3f, 0x1.1f9624p-3f, -0x1.515a6ep-3f, 0x1.99c32p-3f, -0x1.000b1cp-2f,
                     0x1.555528p-2f, -0.5f);
 }
+
+}  // namespace logarithmic

@@ -4,6 +4,8 @@
 #include "vector_math/kernels/logarithmic/logarithmic.h"
 #include "vector_math/kernels/power/scalar_power.h"
 
+inline namespace power {
+
 // The vector paths take positive normal numbers; in single precision only those below the largest.
 inline L4 rare_base(D4 x) { return not_between(x, 0x1p-1022, 0x1.fffffffffffffp+1023); }
 inline I8 rare_base(F8 x) { return not_between(x, 0x1p-126f, 0x1.fffffcp+127f); }
@@ -88,3 +90,5 @@ template <auto& curve> I8 quick_power(F8 x, F8 y, F8& result) {
   result = scale<0>(polynomial(r, 0x1.52c758p-3f, 0x1.01e5acp-1f, 0x1.0007bcp+0f, 1.0f), I8(shifted));
   return rare_base(x) | beyond(z, 0x1.5d34p+6f);
 }
+
+}  // namespace power

@@ -7,6 +7,8 @@
 #include "vector_math/kernels/exponential/exponential.h"
 #include "vector_math/kernels/square_root/square_root.h"
 
+inline namespace power {
+
 // A number as two halves; products of such halves are exact.
 template <class T> struct Halves {
   T high, low;
@@ -152,3 +154,5 @@ template <class T> int rare_powr(T x, T y, T& result) {
   result = power.exact_value();
   return std::isinf(result) ? PUX_STATUS_OVERFLOW : power.octaves_below() > 10 ? PUX_STATUS_UNDERFLOW : PUX_STATUS_OK;
 }
+
+}  // namespace power

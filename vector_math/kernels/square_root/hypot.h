@@ -5,6 +5,8 @@
 #include "vector_math/exports.h"
 #include "vector_math/kernels/square_root/square_root.h"
 
+inline namespace square_root {
+
 // Largest error found: 0.86 ulp.
 inline double rare_hypot(double a, double b) {
   if (std::isinf(a) || std::isinf(b)) return INFINITY;
@@ -109,3 +111,5 @@ template <double... curve> struct DHypotQuick : Hypot<double> {
 };
 using DHypotLA = DHypotQuick<0.2734375, -0.3125, 0.375, -0.5>;  // largest error found: 1.2 ulp
 using DHypotEP = DHypotQuick<0.375, -0.5>;                      // largest relative error: 4.4e-11
+
+}  // namespace square_root

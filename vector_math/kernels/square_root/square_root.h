@@ -5,6 +5,8 @@
 
 #include "vector_math/kernel.h"
 
+inline namespace square_root {
+
 // A number's bits as an integer.
 template <class T> auto pattern(T x) { return std::bit_cast<std::conditional_t<sizeof(T) == 4, u32, u64>>(x); }
 
@@ -65,3 +67,5 @@ inline double leading_half(double v) {
   double t = v * 0x1.0000002p+27;
   return t - (t - v);
 }
+
+}  // namespace square_root

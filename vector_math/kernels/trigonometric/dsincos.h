@@ -2,6 +2,8 @@
 #pragma once
 #include "vector_math/kernels/trigonometric/dsine.h"
 
+inline namespace trigonometric {
+
 struct DSinCos : TwoResults<double> {
   static constexpr char name[] = "vdSinCos";
   int rare(double x, double& sine, double& cosine) const {
@@ -60,3 +62,5 @@ struct DSinCosLA : DSinCosAccurate {
 struct DSinCosEP : DSinCos {
   L4 lanes(D4 x, D4& sine, D4& cosine) const { return quick<2>(x, sine, cosine, sine_curve_ep); }
 };
+
+}  // namespace trigonometric

@@ -5,6 +5,8 @@
 #include "vector_math/kernels/trigonometric/reduction.h"
 #include "vector_math/kernels/trigonometric/sincos_scalar.h"
 
+inline namespace trigonometric {
+
 // Up to few_steps, pi/256 may be subtracted in parts.
 inline Angle<D4> near_steps(D4 x) {
   D4 steps = fma(x, all(0x1.45f306dc9c883p+6), all(to_integer)), n = to_integer - steps;
@@ -40,3 +42,5 @@ template <Order order> [[gnu::always_inline]] inline D4 sine_near(const Angle<D4
 constexpr auto sine_curve_ep = [](D4 square) {
   return polynomial(square, 0x1.5d4567512bbd5p-19, -0x1.9f67d9395d587p-13, 0x1.110ea968a0185p-7, -0x1.55554ad3eaf1fp-3);
 };
+
+}  // namespace trigonometric

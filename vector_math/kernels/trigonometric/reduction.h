@@ -8,6 +8,8 @@
 #include "trigonometric_tables.h"
 #include "vector_math/lanes.h"
 
+inline namespace trigonometric {
+
 // An angle as steps of a part of a turn, whose number stands in the low bits of `steps`, and a rest in radians.
 template <class V> struct Angle { V steps, head, rest; };
 
@@ -76,3 +78,5 @@ template <class T> int without_angle(T x, T& y) {
   y = x * (std::isinf(x) ? 0 : x);
   return std::isinf(x) ? PUX_STATUS_DOMAIN : PUX_STATUS_OK;
 }
+
+}  // namespace trigonometric

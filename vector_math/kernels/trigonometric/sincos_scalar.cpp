@@ -83,6 +83,8 @@ Rest multiply_by_four_over_pi(double x) {
 
 }  // namespace
 
+inline namespace trigonometric {
+
 // Another reduction, by pi/32, leads to the table's rows.
 SineCosine sincos_scalar(double x) {
   double a = std::fabs(x);
@@ -113,3 +115,5 @@ SineCosine sincos_scalar(double x) {
   int step = int(n) + 16 * int(quarters & 3);
   return {std::copysign(1.0, x) * sine(step), sine(step + 16)};
 }
+
+}  // namespace trigonometric

@@ -3,6 +3,8 @@
 #include "vector_math/exports.h"
 #include "vector_math/kernels/trigonometric/reduction.h"
 
+inline namespace trigonometric {
+
 // Four |x| as quarter turns, whose number stands in the low bits of `count`, and a rest in radians.
 struct Quarters {
   L4 count;
@@ -93,3 +95,5 @@ struct SSinCosLA : SSinCos {
     assemble(x, count, fma(s, r, r), c, sine, cosine);
   }
 };
+
+}  // namespace trigonometric

@@ -2,6 +2,8 @@
 #pragma once
 #include "vector_math/kernels/trigonometric/reduction.h"
 
+inline namespace trigonometric {
+
 // At so many pi/32 in single precision, pi/16 in double precision.
 inline F8Pair tangent_at(I8 steps) { return {shuffled<32>(tan_32, steps), shuffled<32>(tan_32_rest, steps)}; }
 inline D4Pair tangent_at(L4 steps) { return rows(tan_16, steps & 15); }
@@ -47,3 +49,5 @@ inline D4 tangent_beyond(D4Pair b, D4 r, D4 r_rest) {
   D4 quotient = inverse * top, off = fma(-quotient, excess, fma(quotient, bottom, -top)) - top_rest;
   return fma(-inverse, off, quotient);
 }
+
+}  // namespace trigonometric

@@ -3,6 +3,8 @@
 #include "vector_math/exports.h"
 #include "vector_math/kernels/trigonometric/reduction.h"
 
+inline namespace trigonometric_degrees {
+
 // Exact reductions of |x|.
 template <class T> struct Degrees {
   using V = Register<T>;
@@ -61,3 +63,5 @@ template <class F> struct OfDegrees : F {
   }
   int rare(T x, T& y) const { return without_angle(x, y); }
 };
+
+}  // namespace trigonometric_degrees

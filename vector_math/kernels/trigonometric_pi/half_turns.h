@@ -6,6 +6,8 @@
 #include "vector_math/kernels/arithmetic/arithmetic.h"
 #include "vector_math/kernels/trigonometric/reduction.h"
 
+inline namespace trigonometric_pi {
+
 // x is an integer and a rest, whose sine and cosine are those of x up to these signs: negated after an odd integer. But
 // a sine of zero has the sign of x, and a cosine of zero none.
 template <class V, class Sign> struct HalfTurns {
@@ -46,3 +48,5 @@ template <bool cosine> F8 accurate(F8 rest) {
   };
   return narrowed(half(lower(rest)), half(upper(rest)));
 }
+
+}  // namespace trigonometric_pi
