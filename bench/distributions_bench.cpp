@@ -2,6 +2,7 @@
 #include <benchmark/benchmark.h>
 #include <gsl/gsl_randist.h>
 
+#include <array>
 #include <random>
 #include <vector>
 
@@ -22,7 +23,7 @@ template <class T, class Fill> void measure(benchmark::State& state, Fill fill) 
 
 // draw(stream, n, r) against a distribution of the C++ library, or a function of GSL's generator.
 template <class T, class Draw, class Peer> void compare(const char* name, Draw draw, Peer peer) {
-  const std::string title = std::string(name) + (sizeof(T) == 4 ? "/float" : "/double");
+  const std::string title = std::string(name) + (std::is_integral_v<T> ? "" : sizeof(T) == 4 ? "/float" : "/double");
   benchmark::RegisterBenchmark(title.c_str(), [=](benchmark::State& state) {
     StreamState* stream;
     __kivNewStreamEx(&stream, BRNG_MT19937, 0, nullptr);
@@ -66,9 +67,50 @@ template <class T, class Draw, class Peer> void compare(const char* name, Draw d
                [=](StreamState* s, int n, T* r) { _kiv##P##RngBeta(0, s, n, r, T(p), T(q), 0, 1); },                 \
                [=](gsl_rng* g) { return gsl_ran_beta(g, p, q); });
 
+void compare_integers() {
+  compare<i32>("integer uniform", DRAW(iRngUniform, 0, s, n, r, 0, 100), std::uniform_int_distribution<i32>(0, 99));
+  compare<i32>("Bernoulli", DRAW(iRngBernoulli, 0, s, n, r, 0.3), std::bernoulli_distribution(0.3));
+  compare<i32>("geometric", DRAW(iRngGeometric, 0, s, n, r, 0.3), std::geometric_distribution<i32>(0.3));
+  for (auto [trials, p] : {std::pair{20, 0.3}, {100, 0.5}, {10000, 0.3}})
+    compare<i32>(("binomial " + std::to_string(trials)).c_str(),
+                 [=](StreamState* s, int n, i32* r) { _kiviRngBinomial(0, s, n, r, trials, p); },
+                 std::binomial_distribution<i32>(trials, p));
+  for (auto [a, p] : {std::pair{3, 0.3}, {50, 0.3}, {2, 0.01}, {1, 0.001}})
+    compare<i32>(("negative binomial " + std::to_string(a)).c_str(),
+                 [=](StreamState* s, int n, i32* r) { _kiviRngNegbinomial(0, s, n, r, a, p); },
+                 std::negative_binomial_distribution<i32>(a, p));
+  for (int mean : {5, 50, 1000}) {
+    const std::string name = "Poisson " + std::to_string(mean);
+    const std::poisson_distribution<i32> peer(mean);
+    compare<i32>(
+        name.c_str(), [=](StreamState* s, int n, i32* r) { _kiviRngPoisson(0, s, n, r, mean); }, peer);
+    compare<i32>((name + "/normal").c_str(), [=](StreamState* s, int n, i32* r) { _kiviRngPoisson(1, s, n, r, mean); },
+                 peer);
+    compare<i32>((name + "/varying").c_str(),
+                 [means = std::vector<double>(count, mean)](StreamState* s, int n, i32* r) {
+                   _kiviRngPoissonV(0, s, n, r, means.data());
+                 },
+                 [=](gsl_rng* g) { return gsl_ran_poisson(g, mean); });
+  }
+  for (auto [l, s1, m] : {std::array{100, 20, 30}, {1000, 400, 500}, {1000000, 400000, 500000}})
+    compare<i32>(("hypergeometric " + std::to_string(l)).c_str(),
+                 [=](StreamState* s, int n, i32* r) { _kiviRngHypergeometric(0, s, n, r, l, s1, m); },
+                 [=](gsl_rng* g) { return gsl_ran_hypergeometric(g, m, l - m, s1); });
+  static constexpr double chances[] = {0.2, 0.3, 0.5};
+  compare<i32>(
+      "multinomial",  // numbers, not vectors
+      [](StreamState* s, int n, i32* r) { _kiviRngMultinomial(0, s, n / 3, r, 1000, 3, chances); },
+      [](gsl_rng* g) {
+        static unsigned vector[3], next = 3;
+        if (next == 3) gsl_ran_multinomial(g, 3, 1000, chances, vector), next = 0;
+        return vector[next++];
+      });
+}
+
 const int registered = [] {
   COMPARE_ALL(s, float)
   COMPARE_ALL(d, double)
+  compare_integers();
   return 0;
 }();
 }  // namespace

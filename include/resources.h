@@ -56,6 +56,24 @@ class Threads {
         [](i64 item, i64 thread, i64, void* context) { (*static_cast<const Body*>(context))(item, thread); });
   }
 
+  // Calls body(item, thread) once for each item, and after it then(item, thread), one at a time and in the items'
+  // order.
+  template <class Body, class Then> void for_each_ordered(i64 items, const Body& body, const Then& then) const {
+    struct Calls {
+      const Services* services;
+      const Body& body;
+      const Then& then;
+    } calls{services_, body, then};
+    services_->parallel_for_ordered(
+        items, std::min(items, count_), &calls, [](i64 item, i64 thread, i64 third, void* context) {
+          const Calls& calls = *static_cast<const Calls*>(context);
+          calls.body(item, thread);
+          calls.services->ordered(item, thread, third, context, [](i64 item, i64 thread, i64, void* context) {
+            static_cast<const Calls*>(context)->then(item, thread);
+          });
+        });
+  }
+
   // Calls body(thread) once for each thread below count().
   template <class Body> void on_each(const Body& body) const {
     services_->parallel_region(count_, const_cast<Body*>(&body), [](i64 thread, i64, i64, void* context) {

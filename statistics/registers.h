@@ -32,3 +32,11 @@ template <class T, class F> void for_elements(i64 n, F f) {
   for (; i + lanes <= n; i += lanes) f(Elements<T, true>{i, lanes});
   if (i < n) f(Elements<T, false>{i, int(n - i)});
 }
+
+// The first `live` elements, or a whole register if there are more.
+template <class T> Register<T> load_some(const T* array, i64 live) {
+  return live < Lanes<T>::count ? Lanes<T>::load(array, int(live), T(0)) : Lanes<T>::load(array);
+}
+template <class T> void store_some(T* array, i64 live, Register<T> value) {
+  live < Lanes<T>::count ? Lanes<T>::store(array, int(live), value) : Lanes<T>::store(array, value);
+}

@@ -47,8 +47,9 @@ struct {
 };
 
 // What the library's other parts export.
-constexpr const char* other_prefixes[] = {"qor_pux_", "_pux",    "__kiv",         "_kiv",         "__RegBrngs",
-                                          "qor_kiv_", "qor_zq_", "qor_dft_avx2_", "qor_blas4pux_"};
+constexpr const char* other_prefixes[] = {"qor_pux_", "_pux",     "__kiv",         "_kiv",          "__RegBrngs",
+                                          "qor_kiv_", "qor_zq_",  "qor_dft_avx2_", "qor_blas4pux_", "uSobol",
+                                          "iSobol",   "uNiederr", "iNiederr"};
 
 std::set<std::string> exported() {
   Dl_info library;

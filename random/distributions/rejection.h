@@ -12,12 +12,15 @@ template <class T> void raise(int n, T* x, T exponent) {
 constexpr int most_pairs = 512;
 
 // take(pairs, u, x) makes a candidate of each pair in u, gathers the accepted ones in x and returns their number.
-template <class T, class Take> int accept_some(StreamState* stream, int n, T* r, const Take& take) {
+// Whole numbers come from floats.
+template <int most = most_pairs, class R, class Take>
+int accept_some(StreamState* stream, int n, R* r, const Take& take) {
   constexpr int patience = 1 << 20;  // when so many candidates fail in a row, the parameters allow none
-  T u[2 * most_pairs], x[most_pairs];
+  std::conditional_t<std::is_integral_v<R>, float, R> u[2 * most];
+  R x[most];
   int status = KIV_OK;
   for (int failed = 0; n > 0;) {
-    const int pairs = std::min(n, most_pairs);
+    const int pairs = std::min(n, most);
     status = uniform(stream, 2 * pairs, u);
     if (status < 0) return status;
     const int accepted = take(pairs, u, x);

@@ -33,6 +33,8 @@ void call(const PuxTTable<Kernel>& function, Slot slot, Arguments... arguments) 
   FUNCTION(p, T, SinCos, (int n, const T* a, T* sines, T* cosines), (n, a, sines, cosines))                         \
   FUNCTION(p, T, Erf, (int n, const T* a, T* r), (n, a, r))                                                         \
   FUNCTION(p, T, ErfInv, (int n, const T* a, T* r), (n, a, r))                                                      \
+  FUNCTION(p, T, LGamma, (int n, const T* a, T* r), (n, a, r))                                                      \
+  FUNCTION(p, T, NearbyInt, (int n, const T* a, T* r), (n, a, r))                                                   \
   FUNCTION(p, T, Pow, (int n, const T* a, const T* b, T* r), (n, a, b, r))                                          \
   FUNCTION(p, T, Powx, (int n, const T* a, T b, T* r), (n, a, b, r))
 FUNCTIONS(s, float)

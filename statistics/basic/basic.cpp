@@ -15,7 +15,7 @@ template <class T> struct Method {
   Orders orders;
 };
 
-template <class T> Method<T> choose_method(u64 method, u32 needs, const Observations<T>& x) {
+template <class T> Method<T> choose_method(u64 method, u32 needs) {
   auto any = [=](u32 moments) { return (needs & (moments | moments << sums_above)) != 0; };
   const int highest_raw = any(RAW_MOMENT_4) ? 4 : any(RAW_MOMENT_3) ? 3 : any(RAW_MOMENT_2) ? 2 : 1;
   const int highest_central = any(CENTRAL_MOMENT_4) ? 4 : any(CENTRAL_MOMENT_3) ? 3 : any(CENTRAL_MOMENT_2) ? 2 : 1;
@@ -26,8 +26,7 @@ template <class T> Method<T> choose_method(u64 method, u32 needs, const Observat
   const Orders orders = std::max(highest_raw, highest_central) > 2 ? Orders{4, 4}
                         : highest_raw == 2                         ? Orders{2, 2}
                                                                    : Orders{1, highest_central};
-  if (x.rows) return {x.weights ? fold_one_pass<T, true, true> : fold_one_pass<T, true, false>, orders};
-  return {x.weights ? fold_one_pass<T, false, true> : fold_one_pass<T, false, false>, orders};
+  return {fold_one_pass<T>, orders};
 }
 
 // How many threads pay: each wants some 8192 steps of work and 16 observations. Their matrices shall not take much more
@@ -130,13 +129,13 @@ i32 compute(SSTask& task, u32 needs, u64 method, const Observations<T>& x, const
   if (one_pass && needs & (CENTRAL_SUM_3 | CENTRAL_SUM_4)) {
     needs |= present_arrays(task) & (CENTRAL_SUM_2 | CENTRAL_SUM_3);
   }
-  const Method<T> how = choose_method(method, needs, x);
+  const Method<T> how = choose_method<T>(method, needs);
   const bool products = matrix && !one_pass;
   const Threads threads(services, useful_threads(x, matrix));
 
   // All memory comes first, so that a call that fails has changed nothing.
-  const States<T> states(p, threads.count(), p + (products ? cross_product_room(p, block_length(x)) : 0), matrix,
-                         working_matrix<T>(task, needs, p));
+  const i64 room = products ? p + cross_product_room(p, block_length(x)) : matrix ? one_pass_room(p) : p;
+  const States<T> states(p, threads.count(), room, matrix, working_matrix<T>(task, needs, p));
   if (!states || (two_pass && !has_saved_mean<T>(task, p))) return SS_ERR_NO_MEMORY;
   for (i64 i = 0; two_pass && i < threads.count(); ++i) states[i].moment[0] = task.mean;
 

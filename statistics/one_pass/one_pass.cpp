@@ -1,66 +1,132 @@
-// Plain loops that bring every variable up to date with one observation after the other.
+// Each observation changes the values of a variable in steps whose order and rounding are fixed. Only variables are
+// independent: each lane takes one, and its values stay in registers for a block of observations.
 #include "statistics/one_pass/one_pass.h"
 
 #include <algorithm>
-#include <cmath>
+
+#include "statistics/basic/readers.h"
+#include "statistics/one_pass/distances.h"
+#include "statistics/one_pass/factors.h"
 
 namespace {
 
-// What an observation of weight w contributes after observations of weight W: the factors of the updates below.
-template <class T, bool weighted> struct Factors {
-  T after, r, a, f2, f3, f4, m3, m4, s6;
-
-  Factors(T W, T w, bool all_orders) : after(W + w), r(1 / after), a(r * W) {
-    if constexpr (weighted) {
-      const T b = r * w;
-      f2 = all_orders ? b * W : a * w;
-      f3 = (a * (W - w)) * b;
-      f4 = ((r * r) * (W * std::fma(W, W - w, w * w))) * b;
-      m3 = b * -3, m4 = b * -4, s6 = (b * b) * 6;
-    } else {
-      f2 = a;
-      f3 = (r * r) * (W * (W - 1));
-      f4 = (a * std::fma(W, W, 1 - W)) * (r * r);
-      m3 = r * -3, m4 = r * -4, s6 = (r * r) * 6;
-    }
-  }
+// Where a block's observations of some registers of variables lie.
+template <class T> struct View {
+  const T* x;
+  i64 next_register, next_observation;
 };
 
-}  // namespace
+// Copies a block's observations of the variables from i on, one register after the other.
+template <template <class, int, bool> class Reader, class T>
+void copy_register(const Observations<T>& x, i64 first, int count, i64 i, T* to) {
+  using ReaderT = Reader<T, 1, false>;
+  constexpr int lanes = Lanes<T>::count, K = ReaderT::K;
+  const ReaderT reader(x, {i, int(std::min<i64>(lanes, x.p - i))});
+  int j = 0;
+  for (; j + K <= count; j += K) {
+    Register<T> v[K];
+    reader.read(0, first + j, v);
+    for (int k = 0; k < K; ++k) Lanes<T>::store(to + (j + k) * lanes, v[k]);
+  }
+  for (; j < count; ++j) Lanes<T>::store(to + j * lanes, reader.one(0, first + j));
+}
 
-template <class T, bool rows, bool weighted>
-void fold_one_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& s) {
-  auto at = [&](i64 i, i64 j) { return rows ? x.x[i * x.n + j] : x.x[j * x.p + i]; };
-  // Weights begin to count with the first that isn't zero.
-  if (weighted) first = std::find_if(x.weights + first, x.weights + end, [](T w) { return w != 0; }) - x.weights;
-  const bool all_orders = orders.central == 4;
-  for (i64 j = first; j < end; ++j) {
-    const T w = weighted ? x.weights[j] : T(1);
-    const Factors<T, weighted> f(s.weight, w, all_orders);
-    if (s.cross_product) {
-      for (i64 i = 0; i < x.p; ++i) {
-        const T e = at(i, j) - s.mean()[i];
-        for (i64 k = 0; k <= i; ++k) {
-          T& sum = s.cross_product[i * x.p + k];
-          sum = std::fma(f.f2 * (at(k, j) - s.mean()[k]), e, sum);
-        }
+// The variables of M registers from i on. Columns are read where they are, idle lanes and all, unless that would reach
+// beyond the last.
+template <int M, class T> View<T> view(const Observations<T>& x, i64 first, int count, i64 i, T* room) {
+  constexpr int lanes = Lanes<T>::count, size = lanes * one_pass_block;
+  const i64 start = first * x.p + i;
+  if (!x.rows && start + (count - 1) * x.p + M * lanes <= x.n * x.p) return {x.x + start, lanes, x.p};
+  for (int m = 0; m < M; ++m) {
+    (x.rows ? copy_register<RowReader, T> : copy_register<ColumnReader, T>)(x, first, count, i + m * lanes,
+                                                                            room + m * size);
+  }
+  return {room, size, lanes};
+}
+
+// Brings the variables of M registers from i on up to date with a block of observations.
+template <int raw, int central, bool weighted, int M, class T>
+void update(const Factors<T>& f, int count, View<T> x, i64 i, i64 p, const Distances<T>* distances, State<T>& s) {
+  using V = Register<T>;
+  constexpr int lanes = Lanes<T>::count, kept = raw + central - 1;
+  V values[M][kept];
+  auto for_values = [&](auto body) {
+#pragma GCC unroll 8
+    for (int m = 0; m < M; ++m) {
+#pragma GCC unroll 8
+      for (int k = 0; k < kept; ++k) {
+        T* const array = k < raw ? s.raw(k + 1) : s.central(k - raw + 2);
+        body(array + i + m * lanes, p - i - m * lanes, values[m][k]);
       }
     }
-    for (i64 i = 0; i < x.p; ++i) {
-      const T v = at(i, j), d = v - s.mean()[i], d2 = d * d;
-      if (all_orders) {
-        T &c2 = s.central(2)[i], &c3 = s.central(3)[i], &c4 = s.central(4)[i];
-        c4 = std::fma(f.m4, d * c3, std::fma(f.s6, d2 * c2, std::fma(f.f4, d2 * d2, c4)));
-        c3 = std::fma(f.m3, d * c2, std::fma(f.f3, d2 * d, c3));
+  };
+  for_values([](const T* array, i64 live, V& value) { value = load_some(array, live); });
+  for (int j = 0; j < count; ++j) {
+#pragma GCC unroll 8
+    for (int m = 0; m < M; ++m) {
+      V *const moments = values[m], *const sums = moments + raw;
+      const V v = Lanes<T>::load(x.x + m * x.next_register + j * x.next_observation), d = v - moments[0], d2 = d * d;
+      if (distances) distances->set(i + m * lanes, j, d, all(f.d2[j]));
+      if constexpr (central == 4) {
+        const V c2 = sums[0], c3 = sums[1];
+        sums[2] = fma(all(f.c2_in_4[j]), d2 * c2, fma(all(f.d4[j]), d2 * d2, sums[2]));
+        sums[2] = fma(all(f.c3_in_4[j]), d * c3, sums[2]);
+        sums[1] = fma(all(f.c2_in_3[j]), d * c2, fma(all(f.d3[j]), d2 * d, c3));
       }
-      if (orders.central >= 2) s.central(2)[i] = std::fma(f.f2, d2, s.central(2)[i]);
-      T power = w * v;
-      for (int k = 1; k <= orders.raw; ++k, power *= v) s.raw(k)[i] = std::fma(power, f.r, f.a * s.raw(k)[i]);
+      if constexpr (central >= 2) sums[0] = fma(all(f.d2[j]), d2, sums[0]);
+      V power = weighted ? all(f.w[j]) * v : v;
+#pragma GCC unroll 4
+      for (int k = 0; k < raw; ++k) {
+        moments[k] = fma(power, all(f.r[j]), all(f.a[j]) * moments[k]);
+        power *= v;
+      }
     }
-    s.weight = f.after;
-    s.weight_2 = weighted && all_orders ? s.weight_2 + w * w : std::fma(w, w, s.weight_2);
+  }
+  for_values([](T* array, i64 live, V value) { store_some(array, live, value); });
+}
+
+// Calls f with the number of registers to take next: M, or what is left.
+template <int M, class F> void with_registers(i64 left, F f) {
+  if constexpr (M > 1) {
+    if (left < M) return with_registers<M - 1>(left, f);
+  }
+  f(std::integral_constant<int, M>());
+}
+
+template <int raw, int central, bool weighted, class T>
+void fold(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
+  // A step waits for the one before, so some registers take theirs together. With all orders one is enough.
+  constexpr int lanes = Lanes<T>::count, M = central == 4 ? 1 : 5;
+  const i64 registers = (x.p + lanes - 1) / lanes;
+  const Distances<T> distances(s.room, x.p);
+  Factors<T> factors;
+  alignas(64) T room[M * lanes * one_pass_block];
+  for (; first < end; first += one_pass_block) {
+    const int count = int(std::min<i64>(one_pass_block, end - first));
+    find_factors<weighted, central == 4>(x, first, count, s, factors);
+    for (i64 i = 0; i < registers; i += M) {
+      with_registers<M>(registers - i, [&](auto m) {
+        update<raw, central, weighted, m>(factors, count, view<m>(x, first, count, i * lanes, room), i * lanes, x.p,
+                                          s.cross_product ? &distances : nullptr, s);
+      });
+    }
+    if (s.cross_product) distances.add_products(count, s.cross_product);
   }
 }
 
-SS_ONE_PASS_LAYOUTS(, float)
-SS_ONE_PASS_LAYOUTS(, double)
+template <bool weighted, class T> void fold(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& s) {
+  if (orders.central == 4) return fold<4, 4, weighted>(x, first, end, s);
+  if (orders.raw == 2) return fold<2, 2, weighted>(x, first, end, s);
+  if (orders.central == 2) return fold<1, 2, weighted>(x, first, end, s);
+  fold<1, 1, weighted>(x, first, end, s);
+}
+
+}  // namespace
+
+template <class T> void fold_one_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& s) {
+  if (x.weights) return fold<true>(x, first_weighted(x.weights, first, end), end, orders, s);
+  fold<false>(x, first, end, orders, s);
+}
+
+template void fold_one_pass(const Observations<float>&, i64, i64, Orders, State<float>&);
+template void fold_one_pass(const Observations<double>&, i64, i64, Orders, State<double>&);

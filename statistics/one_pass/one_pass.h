@@ -4,13 +4,10 @@
 
 // Folds the observations from `first` to before `end` into a state. The orders are {1, 1}, {1, 2}, {2, 2} or {4, 4}.
 // Keeps the cross-products too if the state has some.
-template <class T, bool rows, bool weighted>
-void fold_one_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& state);
+template <class T> void fold_one_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& state);
 
-#define SS_ONE_PASS(EXTERN, T, rows, weighted) \
-  EXTERN template void fold_one_pass<T, rows, weighted>(const Observations<T>&, i64, i64, Orders, State<T>&);
-#define SS_ONE_PASS_LAYOUTS(EXTERN, T) \
-  SS_ONE_PASS(EXTERN, T, true, false)  \
-  SS_ONE_PASS(EXTERN, T, true, true) SS_ONE_PASS(EXTERN, T, false, false) SS_ONE_PASS(EXTERN, T, false, true)
-SS_ONE_PASS_LAYOUTS(extern, float)
-SS_ONE_PASS_LAYOUTS(extern, double)
+// How many observations are folded at a time.
+inline constexpr int one_pass_block = 64;
+
+// The room that a state with cross-products has for them, in values.
+inline i64 one_pass_room(i64 p) { return 2 * one_pass_block * ((p + 7) & ~i64(7)); }

@@ -352,6 +352,88 @@ TYPED_TEST(BasicStatistics, AddUpInOrder) {
   core_set_threads(0);
 }
 
+// What the one-pass method keeps, and the steps by which an observation changes it.
+template <class T> struct Running {
+  const Problem<T>& q;
+  bool all_orders;
+  T W = 0, W2 = 0;
+  std::vector<T> raw[5], central[5], cross;
+
+  Running(const Problem<T>& q, bool all_orders) : q(q), all_orders(all_orders), cross(q.p * q.p) {
+    for (int k = 1; k < 5; ++k) raw[k] = central[k] = std::vector<T>(q.p);
+  }
+  void add(i64 j) {
+    const bool weighted = !q.weights.empty();
+    const T w = q.weight(j), r = 1 / (W + w), a = r * W, b = r * w, f2 = weighted && all_orders ? b * W : a * w;
+    const T f3 = weighted ? a * (W - w) * b : r * r * (W * (W - 1));
+    const T f4 = weighted ? r * r * (W * std::fma(W, W - w, w * w)) * b : a * std::fma(W, W, 1 - W) * (r * r);
+    auto distance = [&](i64 i) { return q.x[q.place(i, j)] - raw[1][i]; };
+    for (i64 i = 0; i < q.p; ++i) {
+      for (i64 k = 0; k <= i; ++k) cross[i * q.p + k] = std::fma(f2 * distance(k), distance(i), cross[i * q.p + k]);
+    }
+    for (i64 i = 0; i < q.p; ++i) {
+      const T v = q.x[q.place(i, j)], d = distance(i), d2 = d * d;
+      T &c2 = central[2][i], &c3 = central[3][i], &c4 = central[4][i], power = w * v;
+      c4 = std::fma(b * -4, d * c3, std::fma(b * b * 6, d2 * c2, std::fma(f4, d2 * d2, c4)));
+      c3 = std::fma(b * -3, d * c2, std::fma(f3, d2 * d, c3));
+      c2 = std::fma(f2, d2, c2);
+      for (int k = 1; k < 5; ++k, power *= v) raw[k][i] = std::fma(power, r, a * raw[k][i]);
+    }
+    W2 = all_orders ? W2 + w * w : std::fma(w, w, W2);
+    W += w;
+  }
+};
+
+// To the last bit, whatever variables are beside, and also when a call continues from another.
+TYPED_TEST(BasicStatistics, ChangeWithEachObservation) {
+  using T = TypeParam;
+  core_set_threads(1);
+  const u64 requests[] = {SS_EST_MEAN, SS_EST_CENTRAL_SUM_2, SS_EST_RAW_MOMENT_2 | SS_EST_CENTRAL_SUM_2,
+                          SS_EST_RAW_MOMENT_2 | SS_EST_RAW_MOMENT_3 | SS_EST_RAW_MOMENT_4 | SS_EST_CENTRAL_SUM_2 |
+                              SS_EST_CENTRAL_SUM_3 | SS_EST_CENTRAL_SUM_4};
+  for (i64 p : {1, 2, 3, 5, 8, 11, 21, 43}) {
+    for (i64 layout : {SS_STORAGE_ROWS, SS_STORAGE_COLUMNS}) {
+      for (bool weighted : {false, true}) {
+        for (u64 moments : requests) {
+          const u64 estimates = SS_EST_MEAN | SS_EST_CROSS_PRODUCT | moments;
+          SCOPED_TRACE(testing::Message()
+                       << "p " << p << ", layout " << layout << ", weighted " << weighted << ", moments " << moments);
+          Problem<T> q(p, 141, layout, weighted);
+          q.task.accumulated_weights = q.accumulated.data();
+          if (weighted) q.x[q.place(p - 1, 2)] = std::numeric_limits<T>::quiet_NaN();  // its weight is a leading zero
+          Running<T> expected(q, moments & SS_EST_CENTRAL_SUM_4);
+          for (int call = 0; call < 2; ++call) {
+            ASSERT_EQ(q.run(estimates, SS_METHOD_ONE_PASS), SS_OK);
+            for (i64 j = weighted ? 3 : 0; j < q.n; ++j) expected.add(j);
+          }
+          EXPECT_EQ(q.accumulated, std::vector<T>({expected.W, expected.W2}));
+          const struct {
+            u64 estimate;
+            SSArray SSTask::*array;
+            const std::vector<T>& values;
+          } results[] = {{SS_EST_MEAN, &SSTask::mean, expected.raw[1]},
+                         {SS_EST_RAW_MOMENT_2, &SSTask::raw_moment_2, expected.raw[2]},
+                         {SS_EST_RAW_MOMENT_3, &SSTask::raw_moment_3, expected.raw[3]},
+                         {SS_EST_RAW_MOMENT_4, &SSTask::raw_moment_4, expected.raw[4]},
+                         {SS_EST_CENTRAL_SUM_2, &SSTask::central_sum_2, expected.central[2]},
+                         {SS_EST_CENTRAL_SUM_3, &SSTask::central_sum_3, expected.central[3]},
+                         {SS_EST_CENTRAL_SUM_4, &SSTask::central_sum_4, expected.central[4]}};
+          for (const auto& result : results) {
+            if (!(estimates & result.estimate)) continue;
+            const T* const got = q.array(result.array);
+            EXPECT_EQ(std::vector<T>(got, got + p), result.values) << result.estimate;
+          }
+          for (i64 i = 0; i < p * p; ++i) {
+            const i64 row = std::max(i / p, i % p), column = std::min(i / p, i % p);
+            EXPECT_EQ(q.array(&SSTask::cross_product)[i], expected.cross[row * p + column]) << i;
+          }
+        }
+      }
+    }
+  }
+  core_set_threads(0);
+}
+
 TYPED_TEST(BasicStatistics, RefuseWhatIsMissing) {
   using T = TypeParam;
   using Change = void (*)(Problem<T>&);

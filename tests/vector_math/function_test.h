@@ -71,8 +71,7 @@ template <class T, int Args = 1, int Results = 1, class R = T> struct Subject {
                                           // terms, not in each part's
   bool ep_reports = true;
   std::string reported_as = "v" + name;
-  bool caller_rounds = false;  // the results are rounded as the caller's settings say
-  int samples = 20000;         // for which the errors are measured
+  int samples = 20000;  // for which the errors are measured
   std::string ha_strided_as = reported_as;
 };
 
@@ -270,7 +269,6 @@ template <class T, int Args, int Results, class R> class Verifier {
     EXPECT_EQ(mxcsr & 0xffc0, upward);
     EXPECT_TRUE(mxcsr & divided_by_zero);
     EXPECT_EQ(after, unusual);
-    if (subject_.caller_rounds) return;
     for (int k = 0; k < Results; ++k)
       for (int i = 0; i < n; ++i) EXPECT_TRUE(same(y[k][i], expected[k][i])) << element(x, i);
   }

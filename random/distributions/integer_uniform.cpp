@@ -1,0 +1,8 @@
+// Whole numbers from a up to b - 1, all with the same chance.
+#include "random/distributions/whole_numbers.h"
+
+int _kiviRngUniform(int, StreamState* stream, int n, i32* r, i32 a, i32 b) {
+  return transform_uniform<double, 1024>(stream, n, r, a, b, [](int count, const double* x, i32* r) {
+    for (int i = 0; i < count; ++i) r[i] = i32(std::floor(x[i]));
+  });
+}

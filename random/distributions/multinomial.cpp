@@ -1,0 +1,92 @@
+// Vectors of k counts: how many of so many trials gave each outcome, which have the chances p.
+#include "random/distributions/whole_numbers.h"
+
+namespace {
+
+bool are_chances(int k, const double* p) {
+  double sum = 0;
+  for (int i = 0; i < k; ++i) {
+    if (!(p[i] >= 0)) return false;
+    sum += p[i];
+  }
+  return k > 0 && 0.999 <= sum && sum <= 1.001;
+}
+
+// Draws the outcomes of single trials. One has the first outcome up to which the chances, summed up, reach its uniform
+// number. What lies outside goes to the first or the last outcome with any chance.
+class Trials {
+  const double* cdf_;
+  Guide guide_;
+  i64 last_;
+
+ public:
+  Trials(const double* cdf, int k) : cdf_(cdf), guide_(cdf, k), last_(std::bit_cast<i64>(cdf[k - 1])) {}
+
+  int add(StreamState* stream, int trials, i32* counts) const {
+    return transform_uniform<double, 1024>(stream, trials, counts, 0, 1, [this, counts](int count, const double* u, i32*) {
+      for (int i = 0; i < count; ++i) {
+        const i64 bits = std::min(std::max<i64>(std::bit_cast<i64>(u[i]), 1), last_);
+        ++counts[guide_.find(std::bit_cast<double>(bits - 1))];  // the table's entry may be equal to the number
+      }
+    });
+  }
+};
+
+// Independent Poisson counts, as long as they are too many, and single trials for what is missing.
+int from_poisson(StreamState* stream, i32 trials, i32* counts, int k, const double* means, const Trials& single) {
+  i64 missing;
+  do {
+    const int status = _kiviRngPoissonV(0, stream, k, counts, means);
+    if (status < 0) return status;
+    missing = trials;
+    for (int i = 0; i < k; ++i) missing -= counts[i];
+  } while (missing < 0);
+  return single.add(stream, int(missing), counts);
+}
+
+double square_root(double x) {
+  pux::Sqrt(1, &x, &x);
+  return x;
+}
+
+// The mean of their sum, which should seldom be above the trials.
+double poisson_total(i32 trials, i32 k) {
+  const double root = square_root(trials);
+  return root >= k ? trials - k : trials - (root + square_root(k - root));
+}
+
+}  // namespace
+
+int _kiviRngMultinomial(int, StreamState* stream, int n, i32* r, i32 ntrial, i32 k, const double* p) {
+  const i64 size = i64(std::max(n, 0)) * k;
+  if (ntrial == 0) {
+    std::fill_n(r, size, 0);
+    return KIV_OK;
+  }
+  if (!are_chances(k, p)) return KIV_ERR_MULTINOMIAL_P;
+  if (ntrial < 0) return KIV_ERR_BAD_ARGUMENT;
+  if (k == 1) {
+    std::fill_n(r, size, ntrial);
+    return KIV_OK;
+  }
+  auto* means = static_cast<double*>(qor_serv_allocate(2 * sizeof(double) * k, 128));
+  if (!means) return KIV_ERR_NO_MEMORY;
+  double* cdf = means + k;
+  const double total = poisson_total(ntrial, k);
+  double sum = 0;
+  for (int i = 0; i < k; ++i) {
+    means[i] = total * p[i];
+    cdf[i] = sum += p[i];
+  }
+  const Trials single(cdf, k);
+  const bool few_trials = ntrial < 17 && k >= 16 * ntrial;
+  int status = KIV_OK;
+  for (i32* row = r; row < r + size && status >= 0; row += k) {
+    if (few_trials)
+      status = single.add(stream, ntrial, std::fill_n(row, k, 0) - k);
+    else
+      status = from_poisson(stream, ntrial, row, k, means, single);
+  }
+  qor_serv_deallocate(means);
+  return status;
+}

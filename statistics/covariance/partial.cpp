@@ -1,0 +1,121 @@
+// The covariance of some variables while others are held fixed.
+#include <cmath>
+
+#include "qor_blas.h"
+#include "resources.h"
+#include "statistics/basic/matrix.h"
+#include "statistics/ss_exports.h"
+
+namespace {
+
+constexpr i64 kept_role = 1, fixed_role = -1;
+
+i32 check(const SSTask* task, u64 estimates, u64 method) {
+  if (!task) return SS_ERR_NULL_TASK;
+  if (!task->covariance && !task->correlation) return SS_ERR_COVARIANCE;
+  if (!(task->covariance ? task->covariance_storage : task->correlation_storage)) return SS_ERR_STORAGE_POINTER;
+  if (!task->partial_indices) return SS_ERR_PARTIAL_INDICES;
+  if (estimates & SS_EST_PARTIAL_COVARIANCE) {
+    if (!task->partial_covariance) return SS_ERR_PARTIAL_COVARIANCE;
+    if (!task->partial_covariance_storage) return SS_ERR_STORAGE_POINTER;
+  }
+  if (estimates & SS_EST_PARTIAL_CORRELATION) {
+    if (!task->partial_correlation) return SS_ERR_PARTIAL_CORRELATION;
+    if (!task->partial_correlation_storage) return SS_ERR_STORAGE_POINTER;
+  }
+  if (!(method & SS_METHOD_FAST)) return SS_ERR_METHOD;
+  return task->integer(task->dimension) < 1 ? SS_ERR_PARTIAL_DIMENSION : SS_OK;
+}
+
+// Covariances as the task holds them, or as correlations with the variances on the diagonal.
+template <class T> class Covariances {
+  const bool correlations_;
+  const SymmetricMatrix<T> matrix_;
+
+  // Of a full matrix only the upper triangle is read.
+  T stored(i64 i, i64 j) const {
+    return matrix_.is_full() ? matrix_(std::min(i, j), std::max(i, j)) : matrix_(std::max(i, j), std::min(i, j));
+  }
+  T deviation(i64 i) const { return T(std::sqrt(double(stored(i, i)))); }
+
+ public:
+  explicit Covariances(const SSTask& task)
+      : correlations_(!task.covariance),
+        matrix_(correlations_ ? task.correlation : task.covariance, task.integer(task.dimension),
+                task.integer(correlations_ ? task.correlation_storage : task.covariance_storage)) {}
+
+  T operator()(i64 i, i64 j) const {
+    return correlations_ && i != j ? stored(i, j) * deviation(i) * deviation(j) : stored(i, j);
+  }
+};
+
+// Inverts a positive definite matrix, given whole.
+template <class T> i32 invert(i64 n, T* matrix) {
+  i64 info = 0;
+  by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("U", &n, matrix, &n, &info);
+  if (info != 0) return SS_ERR_PARTIAL_POTRF;
+  by_precision<T>(qor_lapack_spotri, qor_lapack_dpotri)("U", &n, matrix, &n, &info);
+  if (info != 0) return SS_ERR_PARTIAL_POTRI;
+  for_lower_triangle(n, [=](i64 i, i64 j) { matrix[j * n + i] = matrix[i * n + j]; });
+  return SS_OK;
+}
+
+template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64 method) {
+  if (const i32 status = check(task, estimates, method)) return status;
+  const i64 p = task->integer(task->dimension);
+  auto count = [=](i64 role) {
+    i64 variables = 0;
+    for (i64 i = 0; i < p; ++i) variables += task->integer(task->partial_indices, i) == role;
+    return variables;
+  };
+  const i64 k = count(kept_role), c = count(fixed_role);
+  if (k == 0 || c == 0) return SS_ERR_PARTIAL_DIMENSION;
+
+  const Scratch scratch((k * k + c * c + 2 * c * k) * sizeof(T) + (k + c) * sizeof(i64));
+  if (!scratch) return SS_ERR_NO_MEMORY;
+  i64 *const kept = scratch.as<i64>(), *const fixed = kept + k;
+  auto list = [=](i64 role, i64* variables) {
+    for (i64 i = 0; i < p; ++i) {
+      if (task->integer(task->partial_indices, i) == role) *variables++ = i;
+    }
+  };
+  list(kept_role, kept), list(fixed_role, fixed);
+
+  T *const result = reinterpret_cast<T*>(fixed + c), *const between = result + k * k;
+  T *const among_fixed = between + c * k, *const product = among_fixed + c * c;
+  const Covariances<T> covariance(*task);
+  for_lower_triangle(k, [&](i64 a, i64 b) { result[a * k + b] = result[b * k + a] = covariance(kept[b], kept[a]); });
+  for_lower_triangle(
+      c, [&](i64 r, i64 q) { among_fixed[r * c + q] = among_fixed[q * c + r] = covariance(fixed[q], fixed[r]); });
+  for (i64 a = 0; a < k; ++a) {
+    for (i64 r = 0; r < c; ++r) between[a * c + r] = covariance(fixed[r], kept[a]);
+  }
+
+  // result -= between * inverse(among_fixed) * transposed(between)
+  if (const i32 status = invert(c, among_fixed)) return status;
+  const T one = 1, minus_one = -1, zero = 0;
+  constexpr auto gemm = by_precision<T>(qor_blas_sgemm, qor_blas_dgemm);
+  gemm("T", "N", &k, &c, &c, &one, between, &c, among_fixed, &c, &zero, product, &k);
+  gemm("N", "N", &k, &k, &c, &minus_one, product, &k, between, &c, &one, result, &k);
+
+  if (estimates & SS_EST_PARTIAL_COVARIANCE) {
+    SymmetricMatrix<T> out(task->partial_covariance, k, task->integer(task->partial_covariance_storage));
+    for_lower_triangle(k, [&](i64 i, i64 j) { out.set(i, j, result[i * k + j]); });
+  }
+  if (estimates & SS_EST_PARTIAL_CORRELATION) {  // with the variances on the diagonal
+    SymmetricMatrix<T> out(task->partial_correlation, k, task->integer(task->partial_correlation_storage));
+    for_lower_triangle(k, [&](i64 i, i64 j) {
+      const T value = result[i * k + j], variances = result[i * k + i] * result[j * k + j];
+      out.set(i, j, i == j ? value : T(double(value) / std::sqrt(double(variances))));
+    });
+  }
+  return SS_OK;
+}
+
+}  // namespace
+
+#define SS_DEFINE(P, T)                                                                        \
+  i32 _kiv##P##SSPartialCovariance(SSTask* task, u64 estimates, u64 method, const Services*) { \
+    return partial_covariance<T>(task, estimates, method);                                     \
+  }
+SS_PRECISIONS(SS_DEFINE)

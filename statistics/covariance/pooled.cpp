@@ -1,0 +1,183 @@
+// Means and covariances of groups of observations, and within all groups.
+#include <numeric>
+
+#include "statistics/basic/cross_products.h"
+#include "statistics/basic/power_sums.h"
+#include "statistics/basic/results.h"
+#include "statistics/basic/states.h"
+#include "statistics/order/variables.h"
+
+namespace {
+
+constexpr u64 any_pooled = SS_EST_POOLED_COVARIANCE | SS_EST_POOLED_MEAN;
+constexpr u64 any_of_groups = SS_EST_GROUP_COVARIANCE | SS_EST_GROUP_MEANS;
+constexpr u64 any_covariance = SS_EST_POOLED_COVARIANCE | SS_EST_GROUP_COVARIANCE;
+
+i32 check(const SSTask& task, u64 estimates, u64 method) {
+  if (!is_storage(task.integer(task.observation_storage))) return SS_ERR_STORAGE;
+  if (!task.group_indices) return SS_ERR_GROUP_INDICES;
+  if (estimates & any_pooled && !task.pooled_mean) return SS_ERR_POOLED_MEAN;
+  if (estimates & SS_EST_POOLED_COVARIANCE) {
+    if (!task.pooled_storage) return SS_ERR_STORAGE_POINTER;
+    if (!task.pooled_covariance) return SS_ERR_POOLED_COVARIANCE;
+  }
+  if (estimates & any_of_groups) {
+    if (!task.group_selection) return SS_ERR_GROUP_INDICES;
+    if (!task.group_means) return SS_ERR_GROUP_MEANS;
+  }
+  if (estimates & SS_EST_GROUP_COVARIANCE) {
+    if (!task.group_storage) return SS_ERR_STORAGE_POINTER;
+    if (!task.group_covariances) return SS_ERR_GROUP_COVARIANCES;
+  }
+  return method & SS_METHOD_ONE_PASS ? SS_OK : SS_ERR_METHOD;
+}
+
+// One more than the largest group number, or an error. Groups between may be empty.
+i64 count_groups(const SSTask& task, i64 n) {
+  i64 count = 1;
+  for (i64 j = 0; j < n; ++j) {
+    const i64 group = task.integer(task.group_indices, j);
+    if (group < 0) return SS_ERR_GROUP_INDEX_VALUE;
+    if (group >> 48) return SS_ERR_NO_MEMORY;
+    count = std::max(count, group + 1);
+  }
+  for (i64 group = 0; task.group_selection && group < count; ++group) {
+    if (u64(task.integer(task.group_selection, group)) > 1) return SS_ERR_GROUP_INDEX_VALUE;
+  }
+  return count;
+}
+
+// The numbers of the observations, group after group.
+class Groups {
+  const Scratch memory_;
+  i64 *const ends_, *const members_;
+
+ public:
+  Groups(const SSTask& task, i64 n, i64 count)
+      : memory_((count + n) * sizeof(i64)), ends_(memory_.as<i64>()), members_(ends_ + count) {
+    if (!memory_) return;
+    auto group_of = [&](i64 j) { return task.integer(task.group_indices, j); };
+    std::fill_n(ends_, count, 0);
+    for (i64 j = 0; j < n; ++j) ++ends_[group_of(j)];
+    std::exclusive_scan(ends_, ends_ + count, ends_, i64(0));
+    for (i64 j = 0; j < n; ++j) members_[ends_[group_of(j)]++] = j;
+  }
+  explicit operator bool() const { return bool(memory_); }
+
+  const i64* begin(i64 group) const { return members_ + (group > 0 ? ends_[group - 1] : 0); }
+  const i64* end(i64 group) const { return members_ + ends_[group]; }
+};
+
+// How many observations are gathered at a time. They shall stay in the cache while their products are formed.
+i64 block_length(i64 p) { return std::clamp<i64>(0x4000 / p, 16, 1024); }
+i64 room_length(i64 p) { return block_length(p) * (p + 1) + cross_product_room(p, block_length(p)); }
+
+// Calls f with all observations of a group, a block at a time, gathered in rows.
+template <class T, class F>
+void for_blocks(const Observations<T>& x, const Groups& groups, i64 group, T* room, const F& f) {
+  T* const weights = x.weights ? room + block_length(x.p) * x.p : nullptr;
+  const i64* const end = groups.end(group);
+  for (const i64 *first = groups.begin(group), *next; first < end; first = next) {
+    next = std::min(first + block_length(x.p), end);
+    const i64 count = next - first;
+    for (i64 i = 0; i < x.p; ++i) {
+      const Series<const T> from(x.x, x.rows, x.p, x.n, i);
+      for (i64 j = 0; j < count; ++j) room[i * count + j] = from[first[j]];
+    }
+    for (i64 j = 0; weights && j < count; ++j) weights[j] = x.weights[first[j]];
+    f(Observations<T>{room, x.p, count, true, weights});
+  }
+}
+
+// Finds a group's mean, and then the cross-products round it.
+template <class T> void add_up(const Observations<T>& x, const Groups& groups, i64 group, State<T>& s) {
+  T *const gathered = s.room, *const room = gathered + block_length(x.p) * (x.p + 1);
+  s.weight = s.weight_2 = 0;
+  std::fill_n(s.mean(), x.p, T(0));
+  for_blocks(x, groups, group, gathered, [&](const Observations<T>& block) {
+    fold_fast(block, 0, block.n, {1, 1}, s);
+  });
+  if (!s.cross_product) return;
+  std::fill_n(s.cross_product, x.p * x.p, T(0));
+  for_blocks(x, groups, group, gathered, [&](const Observations<T>& block) {
+    add_cross_products(block, 0, block.n, s.mean(), room, s.cross_product);
+  });
+}
+
+// Writes the selected variables' covariances. In a packed matrix they stand without gaps.
+template <class T>
+void write_covariance(const SSTask& task, i64 p, const T* products, T factor, T* covariance, i64 form) {
+  const bool full = (form & 3) == SS_MATRIX_FULL;
+  i64 selected = 0;
+  for (i64 i = 0; i < p; ++i) selected += task.selects(i);
+  SymmetricMatrix<T> matrix(covariance, full ? p : selected, form);
+  for (i64 i = 0, row = 0; i < p; ++i) {
+    if (!task.selects(i)) continue;
+    for (i64 j = 0, column = 0; j <= i; ++j) {
+      if (!task.selects(j)) continue;
+      matrix.set(full ? i : row, full ? j : column, factor * products[i * p + j]);
+      ++column;
+    }
+    ++row;
+  }
+}
+
+// Writes the results of a group that stand at some place among those of all groups. Without weight they are NaNs.
+template <class T> void write_group(const SSTask& task, u64 estimates, i64 place, i64 p, const State<T>& s) {
+  const T mean_factor = s.weight / s.weight;
+  write<T>(task, p, static_cast<T*>(task.group_means) + place * p, [&](i64 i) { return mean_factor * s.mean()[i]; });
+  if (!(estimates & SS_EST_GROUP_COVARIANCE)) return;
+  const i64 form = task.integer(task.group_storage), size = (form & 3) == SS_MATRIX_FULL ? p * p : p * (p + 1) / 2;
+  write_covariance<T>(task, p, s.cross_product, 1 / divisor(s), static_cast<T*>(task.group_covariances) + place * size,
+                      form);
+}
+
+template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 method, const Services* services) {
+  if (const i32 status = check_observations(task, 0)) return status;
+  if (const i32 status = check(*task, estimates, method)) return status;
+  const i64 p = task->integer(task->dimension), n = task->integer(task->observation_count);
+  const i64 count = count_groups(*task, n);
+  if (count < 0) return i32(count);
+  const Observations<T> x{task->observations, p, n, (task->integer(task->observation_storage) & SS_STORAGE_ROWS) != 0,
+                          task->weights};
+
+  const Threads threads(services, p > 10 ? count : 1);
+  const Groups groups(*task, n, count);
+  const States<T> states(p, threads.count() + 1, room_length(p), estimates & any_covariance, nullptr);
+  if (!groups || !states) return SS_ERR_NO_MEMORY;
+  T *const sums = states[threads.count()].mean(), *const products = states[threads.count()].cross_product;
+  std::fill_n(sums, p, T(0));
+  if (products) std::fill_n(products, p * p, T(0));
+  T sum_of_weights = 0, sum_of_divisors = 0;
+  i64 place = 0;
+
+  threads.for_each_ordered(
+      count, [&](i64 group, i64 thread) { add_up(x, groups, group, states[thread]); },
+      [&](i64 group, i64 thread) {
+        const State<T>& s = states[thread];
+        if (estimates & any_of_groups && task->integer(task->group_selection, group)) {
+          write_group(*task, estimates, place++, p, s);
+        }
+        for (i64 i = 0; i < p; ++i) sums[i] += s.weight * s.mean()[i];
+        for (i64 i = 0; products && i < p * p; ++i) products[i] += s.cross_product[i];
+        sum_of_weights += s.weight, sum_of_divisors += divisor(s);
+      });
+
+  if (estimates & any_pooled) {
+    const T factor = 1 / sum_of_weights;
+    write<T>(*task, p, task->pooled_mean, [&](i64 i) { return factor * sums[i]; });
+  }
+  if (estimates & SS_EST_POOLED_COVARIANCE) {
+    write_covariance<T>(*task, p, products, 1 / sum_of_divisors, task->pooled_covariance,
+                        task->integer(task->pooled_storage));
+  }
+  return SS_OK;
+}
+
+}  // namespace
+
+#define SS_DEFINE(P, T)                                                                                \
+  i32 _kiv##P##SSPooledCovariance(SSTask* task, u64 estimates, u64 method, const Services* services) { \
+    return pooled_covariance<T>(task, estimates, method, services);                                    \
+  }
+SS_PRECISIONS(SS_DEFINE)

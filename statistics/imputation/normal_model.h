@@ -1,0 +1,181 @@
+// The mean and covariance of normally distributed variables, and their missing values, each found from the other.
+#pragma once
+#include "kiv_distributions.h"
+#include "qor_blas.h"
+#include "statistics/basic/matrix.h"
+#include "statistics/imputation/incomplete_data.h"
+#include "statistics/imputation/swept_matrix.h"
+
+// Steps that can fail.
+enum ImputationStatus : i32 {
+  SS_ERR_IMPUTATION_RESIDUAL = SS_ERR_IMPUTATION_LAPACK,
+  SS_ERR_IMPUTATION_DRAW = SS_ERR_IMPUTATION_LAPACK - 1,
+  SS_ERR_POSTERIOR_DRAW = SS_ERR_IMPUTATION_LAPACK - 2,
+  SS_ERR_POSTERIOR_SCALE = SS_ERR_IMPUTATION_LAPACK - 3,
+  SS_ERR_POSTERIOR_INVERSE = SS_ERR_IMPUTATION_LAPACK - 4,
+};
+
+// A record of the mean, then the covariance's upper triangle by rows.
+constexpr i64 record_length(i64 p) { return p * (p + 3) / 2; }
+
+template <class T> class NormalModel {
+  static constexpr i64 block_values = 1 << 15;  // observations are imputed in blocks that fit the cache
+
+  const IncompleteData<T>& data_;
+  const i64 p_ = data_.variable_count(), size_ = p_ + 1, block_ = block(data_);
+  i64* const positions_;
+
+  // Position 0 of these matrices stands for a constant 1, position i + 1 for variable i.
+  SweptMatrix<T> matrix(i64 k) const { return {reinterpret_cast<T*>(positions_ + size_) + k * size_ * size_, size_}; }
+  const SweptMatrix<T> parameters_ = matrix(0);  // the mean beside the covariance; swept, coefficients and residuals
+  const SweptMatrix<T> products_ = matrix(1);    // sums over the completed observations
+  const SweptMatrix<T> observed_ = matrix(2);    // and over what is observed
+  const SweptMatrix<T> previous_ = matrix(3);
+  T *const residual_ = matrix(4).data(), *const coefficients_ = matrix(5).data();
+  T* const block_products_ = matrix(6).data();
+  T *const zeros_ = matrix(7).data(), *const noise_ = zeros_ + p_;
+
+  static i64 block(const IncompleteData<T>& data) {
+    return std::clamp<i64>(block_values / data.variable_count(), 1, data.observation_count());
+  }
+
+  // Lists the positions of a row's values.
+  const i64* positions(const SSImputationPattern& pattern) const {
+    i64 *known = positions_, *missing = known + pattern.known;
+    *known++ = 0;
+    for (i64 i = 0; i < p_; ++i) *(pattern.observes(i) ? known : missing)++ = i + 1;
+    return positions_;
+  }
+
+  void sum_observed() {
+    const T one = 1, zero = 0;
+    for (const SSImputationPattern& pattern : data_.patterns()) {
+      const i64 *const at = positions(pattern), known = pattern.known;
+      by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)(
+          "U", "N", &known, &pattern.count, &one, data_.row(pattern.first_row), &size_, &zero, block_products_, &known);
+      for_lower_triangle(known, [=, this](i64 i, i64 j) { observed_(at[i], at[j]) += block_products_[i * known + j]; });
+    }
+  }
+
+  // Regresses the variables that a pattern misses on those that it has.
+  void regress(const SSImputationPattern& pattern) {
+    for (i64 i = 0; i < p_; ++i) {
+      const T diagonal = parameters_(i + 1, i + 1);
+      if (pattern.observes(i) ? diagonal > 0 : diagonal < 0) parameters_.sweep(i + 1, !pattern.observes(i));
+    }
+  }
+
+  // Begins the missing values of some rows with noise of the residual covariance, given by its factor.
+  i32 add_noise(StreamState* stream, i64 rows, i64 known, T* row) {
+    const i64 missing = size_ - known;
+    constexpr auto gaussian = by_precision<T>(_kivsRngGaussianMV, _kivdRngGaussianMV);
+    if (gaussian(GaussianInverse, stream, int(rows), noise_, int(missing), MatrixFull, zeros_, residual_) < 0) {
+      return SS_ERR_IMPUTATION_DRAW;
+    }
+    for (i64 k = 0; k < rows; ++k) std::copy_n(noise_ + k * missing, missing, row + k * size_ + known);
+    return SS_OK;
+  }
+
+  // Imputes a pattern's missing values: what is to be expected, and with a stream also noise about it.
+  i32 impute_pattern(const SSImputationPattern& pattern, StreamState* stream) {
+    regress(pattern);
+    const i64 known = pattern.known, missing = size_ - known;
+    if (missing == 0) return SS_OK;
+
+    const i64 *const at = positions(pattern), *const gaps = at + known;
+    for (i64 i = 0; i < missing; ++i) {
+      for (i64 k = 0; k < known; ++k) coefficients_[i * known + k] = parameters_(gaps[i], at[k]);
+    }
+    for_lower_triangle(missing, [=, this](i64 i, i64 j) {
+      residual_[i * missing + j] = parameters_(gaps[i], gaps[j]);
+      if (!stream) products_(gaps[i], gaps[j]) += T(pattern.count) * residual_[i * missing + j];
+    });
+    if (stream) {
+      i64 info = 0;
+      by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("U", &missing, residual_, &missing, &info);
+      if (info) return SS_ERR_IMPUTATION_RESIDUAL;
+    }
+
+    constexpr auto gemm = by_precision<T>(qor_blas_sgemm, qor_blas_dgemm);
+    const T one = 1, zero = 0;
+    for (i64 done = 0, rows; done < pattern.count; done += rows) {
+      rows = std::min(pattern.count - done, block_);
+      T *const row = data_.row(pattern.first_row + done), *const imputed = row + known;
+      if (stream) {
+        if (const i32 status = add_noise(stream, rows, known, row)) return status;
+      }
+      gemm("T", "N", &missing, &rows, &known, &one, coefficients_, &known, row, &size_, stream ? &one : &zero, imputed,
+           &size_);
+      gemm("N", "T", &size_, &missing, &rows, &one, row, &size_, imputed, &size_, done ? &one : &zero, block_products_,
+           &size_);
+    }
+    for (i64 i = 0; i < missing; ++i) {
+      for (i64 k = 0; k <= known + i; ++k) products_(gaps[i], at[k]) += block_products_[i * size_ + k];
+    }
+    return SS_OK;
+  }
+
+  // The largest change of a mean or covariance since `previous_`.
+  T change() const {
+    T most = 0;
+    for_lower_triangle(size_, [&](i64 i, i64 j) {
+      const T change = std::abs(parameters_(i, j) - previous_(i, j));
+      if (i > 0 && change > most) most = change;
+    });
+    return most;
+  }
+
+ public:
+  // The memory that a model of the data needs.
+  static std::size_t bytes(const IncompleteData<T>& data) {
+    const i64 p = data.variable_count(), size = p + 1;
+    return size * sizeof(i64) + (7 * size * size + (1 + block(data)) * p) * sizeof(T);
+  }
+
+  NormalModel(const IncompleteData<T>& data, const Scratch& memory) : data_(data), positions_(memory.as<i64>()) {
+    std::fill_n(zeros_, p_, 0), std::fill_n(observed_.data(), size_ * size_, 0);
+    sum_observed();
+  }
+
+  const SweptMatrix<T>& parameters() const { return parameters_; }
+
+  // Starts from a record's mean and covariance, or from 0 and the identity.
+  void read(const T* record) {
+    for_lower_triangle(p_, [=, this](i64 i, i64 j) {
+      parameters_(i + 1, j + 1) =
+          record ? SymmetricMatrix<const T>(record + p_, p_, SS_MATRIX_PACKED_U)(i, j) : T(i == j);
+    });
+    for (i64 i = 0; i < p_; ++i) parameters_(i + 1, 0) = T((record ? record[i] : 0) - data_.centre(i));
+    parameters_(0, 0) = -1;
+  }
+  void write(T* record) const {
+    SymmetricMatrix<T> covariance(record + p_, p_, SS_MATRIX_PACKED_U);
+    for_lower_triangle(p_, [&](i64 i, i64 j) { covariance.set(i, j, parameters_(i + 1, j + 1)); });
+    for (i64 i = 0; i < p_; ++i) record[i] = T(parameters_(i + 1, 0) + data_.centre(i));
+  }
+
+  // Imputes all missing values, and sums up.
+  i32 impute(StreamState* stream) {
+    std::copy_n(observed_.data(), size_ * size_, products_.data());
+    for (const SSImputationPattern& pattern : data_.patterns()) {
+      if (const i32 status = impute_pattern(pattern, stream)) return status;
+    }
+    return SS_OK;
+  }
+
+  // Takes the mean and covariance of the completed observations.
+  void fit() {
+    const T share = 1 / T(data_.observation_count());
+    for_lower_triangle(size_, [=, this](i64 i, i64 j) { parameters_(i, j) = products_(i, j) * share; });
+    parameters_.sweep(0);
+  }
+
+  // Finds the likeliest mean and covariance: expects values, fits, and so on until little changes.
+  void maximize_likelihood(i64 iterations, T accuracy) {
+    do {
+      std::copy_n(parameters_.data(), size_ * size_, previous_.data());
+      impute(nullptr);
+      fit();
+    } while (!(accuracy > change()) && --iterations > 0);
+  }
+};

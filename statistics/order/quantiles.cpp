@@ -1,0 +1,88 @@
+// Quantiles and order statistics.
+#include <cmath>
+
+#include "statistics/order/selection.h"
+
+namespace {
+
+// A quantile lies between two neighbours among the n sorted values.
+template <class T> struct Position {
+  i64 low, high;
+  T fraction;
+
+  Position(T order, i64 n) {
+    const T position = T(n - 1) * order;
+    low = std::min(i64(position), n - 1);  // T(n - 1) may have been rounded up
+    high = std::min(low + 1, n - 1);
+    fraction = position - std::trunc(position);
+  }
+  // Infinite neighbours have no use for a distance that is zero.
+  T between(T a, T b) const { return fraction == 0 || a == b ? a : std::fma(b - a, fraction, a); }
+};
+
+// Are selections faster than a sort? Each reads all values, and gathers too many of a short array.
+bool selections_pay(i64 n, i64 count) { return count <= std::clamp<i64>(n / 100'000, n >= 10'000, 5); }
+
+template <class T>
+bool select_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* room, T* buffer, T* results) {
+  const Selection<T> selection(x, n, room, buffer);
+  for (i64 r = 0; r < count; ++r) {
+    const Position<T> position(orders[r], n);
+    T low, high;
+    if (!selection.find(position.low, low, high)) return false;
+    results[r] = position.between(low, high);
+  }
+  return true;
+}
+
+template <class T> i32 check(const SSTask& task, u64 estimates, u64 method) {
+  if (!is_storage(task.integer(task.observation_storage))) return SS_ERR_STORAGE;
+  if (estimates & SS_EST_QUANTILES) {
+    if (!task.quantiles) return SS_ERR_QUANTILES;
+    if (!task.quantile_orders) return SS_ERR_QUANTILE_ORDERS;
+    if (!task.quantile_order_count) return SS_ERR_QUANTILE_ORDER_COUNT;
+    const i64 count = task.integer(task.quantile_order_count);
+    const T* const orders = task.quantile_orders;
+    if (count < 0 || !are_orders(orders, count)) return SS_ERR_QUANTILE_ORDER_COUNT;
+  }
+  if (estimates & SS_EST_ORDER_STATISTICS) {
+    if (!task.order_statistics) return SS_ERR_ORDER_STATISTICS;
+    if (!task.order_statistics_storage) return SS_ERR_STORAGE_POINTER;
+    if (!is_storage(task.integer(task.order_statistics_storage))) return SS_ERR_STORAGE;
+  }
+  return method & SS_METHOD_FAST ? SS_OK : SS_ERR_METHOD;
+}
+
+template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, const Services* services) {
+  if (const i32 status = check_observations(task)) return status;
+  if (const i32 status = check<T>(*task, estimates, method)) return status;
+  const bool all = estimates & SS_EST_ORDER_STATISTICS;
+  const i64 n = task->integer(task->observation_count);
+  const i64 count = estimates & SS_EST_QUANTILES ? task->integer(task->quantile_order_count) : 0;
+  if (!all && count == 0) return SS_OK;
+
+  const T* const orders = task->quantile_orders;
+  return for_each_variable<T>(*task, services, [=](i64 place, Series<const T> x, T* values, T* buffer) {
+    T* const results = task->quantiles;
+    if (!all && selections_pay(n, count) &&
+        select_quantiles(x, n, orders, count, values, buffer, results + place * count)) {
+      return;
+    }
+    sort_copy(x, values, buffer, n);
+    for (i64 r = 0; r < count; ++r) {
+      const Position<T> position(orders[r], n);
+      results[place * count + r] = position.between(values[position.low], values[position.high]);
+    }
+    if (!all) return;
+    const Series<T> to = series<T>(*task, task->order_statistics, task->order_statistics_storage, place);
+    for (i64 j = 0; j < n; ++j) to[j] = values[j];
+  });
+}
+
+}  // namespace
+
+#define SS_DEFINE(P, T)                                                                         \
+  i32 _kiv##P##SSQuantiles(SSTask* task, u64 estimates, u64 method, const Services* services) { \
+    return quantiles<T>(task, estimates, method, services);                                     \
+  }
+SS_PRECISIONS(SS_DEFINE)

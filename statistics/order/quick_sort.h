@@ -1,0 +1,67 @@
+// Sorting and selection by comparison, for what the radix sorts can't do: values with a stride or with companions, no
+// room for a buffer, or only one value wanted.
+#pragma once
+#include <utility>
+
+#include "statistics/order/series.h"
+#include "statistics/ss_exports.h"
+
+#pragma GCC visibility push(default)
+extern "C" {
+#define SS_DECLARE(P, T)                            \
+  T __kiv##P##QSortSelect(i64 n, T* values, i64 k); \
+  i32 __kiv##P##QSort(i64 n, T* values);            \
+  i32 __kiv##P##QSortStep(i64 n, T* values, i64 stride);
+SS_PRECISIONS(SS_DECLARE)
+#undef SS_DECLARE
+}
+#pragma GCC visibility pop
+
+// The arrays below are pointers or series.
+
+// Parts a range of three items or more: then none before the result's first is greater than it, none from its second on
+// is less, and those between them, if any, equal it.
+template <class Array> std::pair<i64, i64> partition(Array a, i64 first, i64 last) {
+  using std::swap;
+  swap(a[first + (last - first) / 2], a[first + 1]);
+  if (a[first] > a[last]) swap(a[first], a[last]);
+  if (a[first + 1] > a[last]) swap(a[first + 1], a[last]);
+  if (a[first] > a[first + 1]) swap(a[first], a[first + 1]);
+  const auto pivot = a[first + 1];  // the items around it stop the scans, even where some are NaNs
+  i64 i = first + 1, j = last;
+  for (;;) {
+    do ++i;
+    while (a[i] < pivot);
+    do --j;
+    while (a[j] > pivot);
+    if (j < i) break;
+    swap(a[i], a[j]);
+  }
+  a[first + 1] = a[j];
+  a[j] = pivot;
+  return {j, i};
+}
+
+template <class Array> void insertion_sort(Array a, i64 first, i64 last) {
+  for (i64 next = first + 1; next <= last; ++next) {
+    const auto item = a[next];
+    i64 i = next;
+    for (; i > first && a[i - 1] > item; --i) a[i] = a[i - 1];
+    a[i] = item;
+  }
+}
+
+template <class Array> void quick_sort(Array a, i64 first, i64 last) {
+  while (last - first >= 7) {
+    const auto [j, i] = partition(a, first, last);
+    // The smaller part first, so that no more than log2(n) calls are ever open.
+    if (last - i + 1 < j - first) {
+      quick_sort(a, i, last);
+      last = j - 1;
+    } else {
+      quick_sort(a, first, j - 1);
+      first = i;
+    }
+  }
+  insertion_sort(a, first, last);
+}

@@ -1,0 +1,46 @@
+// Values of given ranks, found without sorting all.
+#pragma once
+#include <cmath>
+#include <limits>
+
+#include "statistics/order/variables.h"
+
+// One variable's values and a sorted sample of them, which tells about where any rank lies.
+template <class T> class Selection {
+  const Series<const T> x_;
+  const i64 n_, sample_size_;
+  T *const sample_, *const near_;
+
+  // A value that most likely is less, or greater, than that of a rank: by `sign` some standard deviations off.
+  T bound(i64 rank, int sign) const {
+    const double expected = double(rank) / double(n_) * double(sample_size_);
+    const i64 i = i64(expected + sign * (2 * std::sqrt(double(sample_size_)) + 1));
+    return i >= 0 && i < sample_size_ ? sample_[i] : sign * std::numeric_limits<T>::infinity();
+  }
+
+ public:
+  // Has room for n values in each of the two arrays.
+  Selection(Series<const T> x, i64 n, T* room, T* buffer)
+      : x_(x), n_(n), sample_size_(n / 64), sample_(buffer), near_(room) {
+    for (i64 i = 0; i < sample_size_; ++i) sample_[i] = x[64 * i];
+    if (sample_size_ > 0) sort_values(sample_, room, sample_size_);
+  }
+
+  // The values of a rank and the next one, or of the last rank alone. False if the sample misled or there are NaNs.
+  bool find(i64 rank, T& value, T& next) const {
+    const T low = bound(rank, -1), high = bound(rank, 1);
+    i64 below = 0, above = 0, count = 0;
+    for (i64 j = 0; j < n_; ++j) {
+      const T v = x_[j];
+      near_[count] = v;
+      count += (v >= low) & (v <= high);
+      below += v < low;
+      above += v > high;
+    }
+    const i64 k = rank - below, k_next = std::min(rank + 1, n_ - 1) - below;
+    if (below + count + above != n_ || k < 0 || k_next >= count) return false;
+    value = by_precision<T>(__kivsQSortSelect, __kivdQSortSelect)(count, near_, k);
+    next = *std::min_element(near_ + k_next, near_ + count);
+    return true;
+  }
+};

@@ -1,0 +1,35 @@
+// Sorted observations, apart or in place.
+#include "statistics/order/variables.h"
+
+namespace {
+
+i32 check(const SSTask& task, u64 method) {
+  if (!task.sorted_observations) return SS_ERR_SORTED_OBSERVATIONS;
+  if (!task.sorted_storage) return SS_ERR_STORAGE_POINTER;
+  const i64 from = task.integer(task.observation_storage), to = task.integer(task.sorted_storage);
+  if (static_cast<const char*>(task.sorted_observations) == static_cast<const char*>(task.observations)) {
+    if ((from ^ to) & SS_STORAGE_ROWS) return SS_ERR_STORAGE_POINTER;
+    if (task.variable_selection) return SS_ERR_SORT_IN_PLACE_SELECTION;
+  }
+  if (!is_storage(from) || !is_storage(to)) return SS_ERR_STORAGE;
+  return method & SS_METHOD_RADIX ? SS_OK : SS_ERR_METHOD;
+}
+
+template <class T> i32 sort(const SSTask* task, u64 method, const Services* services) {
+  if (const i32 status = check_observations(task)) return status;
+  if (const i32 status = check(*task, method)) return status;
+  const i64 n = task->integer(task->observation_count);
+  return for_each_variable<T>(*task, services, [=](i64 place, Series<const T> x, T* values, T* buffer) {
+    sort_copy(x, values, buffer, n);
+    const Series<T> to = series<T>(*task, task->sorted_observations, task->sorted_storage, place);
+    for (i64 j = 0; j < n; ++j) to[j] = values[j];
+  });
+}
+
+}  // namespace
+
+#define SS_DEFINE(P, T)                                                          \
+  i32 _kiv##P##SSSort(SSTask* task, u64, u64 method, const Services* services) { \
+    return sort<T>(task, method, services);                                      \
+  }
+SS_PRECISIONS(SS_DEFINE)

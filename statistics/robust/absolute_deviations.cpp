@@ -1,0 +1,66 @@
+// The median and the mean of each variable's distances from its median and its mean.
+#include <atomic>
+
+#include "resources.h"
+#include "statistics/robust/deviation.h"
+
+namespace {
+
+// Both kinds take the same way. The variables' centres may be given.
+template <class T, class FindCentre>
+i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCentre& find_centre, const T* centres,
+                    T* results, const Services* services) {
+  const Threads threads(services, x.p);
+  const Scratch scratch(threads.count() * x.n * sizeof(T));
+  if (!scratch) return SS_ERR_NO_MEMORY;
+  std::atomic<i32> status = SS_OK;
+  threads.for_each(x.p, [&](i64 i, i64 thread) {
+    if (!task.selects(i)) return;
+    T* const room = scratch.as<T>() + thread * x.n;
+    const bool dense = x.rows || x.p == 1;
+    for (i64 j = 0; j < x.n && !dense; ++j) room[j] = x.x[j * x.p + i];
+    const Observations<T> variable{dense ? x.x + i * x.n : room, 1, x.n, true, x.weights};
+    T centre = centres ? centres[i] : T(0);
+    const i32 failed = find_deviation(variable, find_centre, centres, room, centre, results[i], services);
+    if (failed < 0) status = failed;
+  });
+  return status;
+}
+
+template <class T> i32 absolute_deviations(const SSTask* task, u64 estimates, u64 method, const Services* services) {
+  if (!task) return SS_ERR_NULL_TASK;
+  const i64 p = task->integer(task->dimension), n = task->integer(task->observation_count);
+  if (p < 1) return SS_ERR_DIMENSION;
+  if (n < 1) return SS_ERR_OBSERVATION_COUNT;
+  if (!task->observation_storage) return SS_ERR_STORAGE_POINTER;
+  const i64 storage = task->integer(task->observation_storage);
+  if (storage != SS_STORAGE_ROWS && storage != SS_STORAGE_COLUMNS) return SS_ERR_STORAGE;
+  if (!task->observations) return SS_ERR_OBSERVATIONS;
+  Observations<T> x{task->observations, p, n, storage == SS_STORAGE_ROWS, nullptr};
+
+  if (estimates & SS_EST_MEDIAN_ABS_DEVIATION) {
+    if (!task->median_abs_deviation) return SS_ERR_MEDIAN_ABS_DEVIATION;
+    if (!(method & SS_METHOD_FAST)) return SS_ERR_METHOD;
+    const T* const centres = nullptr;
+    const i32 status = find_deviations<T>(*task, x, find_medians<T>, centres, task->median_abs_deviation, services);
+    if (status) return status;
+  }
+  if (estimates & SS_EST_MEAN_ABS_DEVIATION) {
+    if (!task->mean_abs_deviation) return SS_ERR_MEAN_ABS_DEVIATION;
+    if (!(method & (SS_METHOD_FAST | SS_METHOD_TWO_PASS))) return SS_ERR_METHOD;
+    const bool given = method & SS_METHOD_TWO_PASS;
+    if (given && !task->mean) return SS_ERR_MEAN;
+    const T* const means = given ? task->mean : SSArray();
+    x.weights = task->weights;
+    return find_deviations<T>(*task, x, find_means<T>, means, task->mean_abs_deviation, services);
+  }
+  return SS_OK;
+}
+
+}  // namespace
+
+#define SS_DEFINE(P, T)                                                                   \
+  i32 _kiv##P##SSMAD(SSTask* task, u64 estimates, u64 method, const Services* services) { \
+    return absolute_deviations<T>(task, estimates, method, services);                     \
+  }
+SS_PRECISIONS(SS_DEFINE)

@@ -1,0 +1,84 @@
+#include "statistics/robust/mahalanobis.h"
+
+#include <cmath>
+
+#include "statistics/registers.h"
+#include "statistics/ss_exports.h"
+
+namespace {
+
+// The square of the distance, for the observations in M registers; d holds theirs from the centre, variable by
+// variable. S is symmetric, so each pair of variables is taken once.
+template <class T, int M> void find_squares(i64 p, const T* S, const Register<T> (*d)[M], Register<T> (&q)[M]) {
+  auto for_registers = [](auto f) {
+#pragma GCC unroll 8
+    for (int m = 0; m < M; ++m) f(m);
+  };
+  if (p == 1) return for_registers([&](int m) { q[m] = d[0][m] * d[0][m] * all(S[0]); });
+  for_registers([&](int m) { q[m] = Register<T>{}; });
+  for (i64 i = 0; i < p; ++i) {
+    const T* const row = S + i * p;
+    Register<T> sum[M];
+    for_registers([&](int m) { sum[m] = T(0.5) * d[i][m] * all(row[i]); });
+    for (i64 k = i + 1; k < p; ++k) {
+      const Register<T> s = all(row[k]);
+      for_registers([&](int m) { sum[m] = fma(s, d[k][m], sum[m]); });
+    }
+    for_registers([&](int m) { q[m] = fma(d[i][m] + d[i][m], sum[m], q[m]); });
+  }
+}
+
+// Takes M registers of observations, the first of which are `at`.
+template <class T, int M, bool whole>
+void take(const Observations<T>& x, Metric<T> metric, i64 first, Elements<T, whole> at, T* room, T* distances) {
+  auto d = reinterpret_cast<Register<T>(*)[M]>(room);
+  for (i64 i = 0; i < x.p; ++i) {
+    const T* const values = x.rows ? x.x + i * x.n + first : x.x + first * x.p + i;
+    for (int m = 0; m < M; ++m) {
+      const auto part = at.next(m);
+      d[i][m] = (x.rows ? part.load(values) : part.load(values, x.p)) - all(metric.centre[i]);
+    }
+  }
+  Register<T> q[M];
+  find_squares<T, M>(x.p, metric.inverse, d, q);
+  for (int m = 0; m < M; ++m) at.next(m).store(distances, square_root(q[m]));
+}
+
+}  // namespace
+
+template <class T>
+void find_distances(const Observations<T>& x, Metric<T> metric, i64 first, i64 end, T* room, i64 room_length,
+                    T* distances) {
+  constexpr int lanes = Lanes<T>::count, many = 8;
+  const i64 n = end - first;
+  i64 j = 0;
+  if (room_length >= good_room<T>(x.p)) {
+    for (; j + many * lanes <= n; j += many * lanes) {
+      take<T, many>(x, metric, first, Elements<T, true>{j, lanes}, room, distances);
+    }
+  }
+  if (j < n) {
+    for_elements<T>(n - j, [&](auto at) { take<T, 1>(x, metric, first + j, at, room, distances + j); });
+  }
+}
+
+namespace {
+
+template <class T> i32 distances(const SSTask& task) {
+  const SSMahalanobisFields& request = task.mahalanobis;
+  const i64 p = task.integer(task.dimension), n = task.integer(task.observation_count);
+  const i64 first = task.integer(request.first_observation), end = task.integer(request.end_observation);
+  const bool rows = task.integer(task.observation_storage) == SS_STORAGE_ROWS;
+  alignas(32) Buffer<T, 1024 * Lanes<T>::count> room(p * Lanes<T>::count);
+  if (!room.data()) return SS_ERR_NO_MEMORY;
+  find_distances<T>({task.observations, p, n, rows, nullptr}, {request.centre, request.inverse_covariance}, first, end,
+                    room.data(), std::max<i64>(p, 1024) * Lanes<T>::count, request.distances);
+  return SS_OK;
+}
+
+}  // namespace
+
+#define SS_DEFINE(P, T)                                                                      \
+  template void find_distances<T>(const Observations<T>&, Metric<T>, i64, i64, T*, i64, T*); \
+  i32 _kiv##P##SSMahDistance(SSTask* task, u64, u64, const Services*) { return distances<T>(*task); }
+SS_PRECISIONS(SS_DEFINE)

@@ -1,0 +1,36 @@
+// Mahalanobis distances: of observations x from a centre c, the root of (x - c)' S (x - c).
+#pragma once
+#include "resources.h"
+#include "statistics/basic/state.h"
+#include "vector_math/lanes.h"
+
+inline F8 square_root(F8 x) { return _mm256_sqrt_ps(x); }
+inline D4 square_root(D4 x) { return _mm256_sqrt_pd(x); }
+
+template <class T> struct Metric {
+  const T* centre;
+  const T* inverse;  // S, the inverse covariance: p by p, of which only elements (i, k) with k >= i are read
+};
+
+// How many values of room let distances be found fastest; Lanes<T>::count p are enough.
+template <class T> i64 good_room(i64 p) { return 8 * Lanes<T>::count * p; }
+
+// Finds the distances of observations [first, end). The result doesn't depend on the room.
+template <class T>
+void find_distances(const Observations<T>& x, Metric<T> metric, i64 first, i64 end, T* room, i64 room_length,
+                    T* distances);
+
+// As many threads as pay for all observations.
+template <class T> Threads distance_threads(const Observations<T>& x, const Services* services) {
+  return Threads(services, x.n * x.p < 10'000 ? 1 : x.n);
+}
+
+// Finds all distances. Each thread has good_room.
+template <class T>
+void find_distances(const Observations<T>& x, Metric<T> metric, const Threads& threads, T* rooms, T* distances) {
+  const i64 room = good_room<T>(x.p), share = x.n / threads.count();
+  threads.on_each([&](i64 thread) {
+    const i64 first = thread * share, end = thread + 1 == threads.count() ? x.n : first + share;
+    find_distances(x, metric, first, end, rooms + thread * room, room, distances + first);
+  });
+}

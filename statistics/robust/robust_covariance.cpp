@@ -1,0 +1,149 @@
+// Means and covariances that outliers hardly change: those of weighted observations. The weights depend on the
+// Mahalanobis distances, and so on the result, which is found by repetition.
+#include <algorithm>
+#include <cmath>
+
+#include "statistics/basic/matrix.h"
+#include "statistics/order/quick_sort.h"
+#include "statistics/robust/biweight.h"
+#include "statistics/robust/chi_square.h"
+#include "statistics/robust/covariance_inverse.h"
+#include "statistics/robust/mahalanobis.h"
+#include "statistics/robust/orthogonalized.h"
+#include "statistics/robust/register_sum.h"
+#include "statistics/robust/requests.h"
+
+namespace {
+
+template <class T> struct Parameters {
+  T breakdown, alpha = T(0.001), accuracy = T(0.001);
+  i64 repetitions = 100;
+
+  explicit Parameters(const SSTask& task) {
+    const T p = T(task.integer(task.dimension)), n = T(task.integer(task.observation_count));
+    breakdown = (n - p) * T(0.5) / n;
+    const T* const given = task.robust_params;
+    if (!given || !task.robust_param_count || task.integer(task.robust_param_count) != 4) return;
+    if (!(given[0] >= breakdown)) breakdown = given[0];
+    if (!(given[1] >= 1 || given[1] <= 0)) alpha = given[1];
+    if (!(given[2] <= 0)) accuracy = given[2];
+    if (given[3] > -1 && given[3] < T(0x1p63)) repetitions = i64(given[3]);
+  }
+};
+
+i32 check(const SSTask* task, u64 method) {
+  if (!task) return SS_ERR_NULL_TASK;
+  const i64 p = task->integer(task->dimension);
+  if (p < 1) return SS_ERR_DIMENSION;
+  if ((task->integer(task->observation_count) - 1) / 2 < p) return SS_ERR_OBSERVATION_COUNT;
+  if (!task->observation_storage) return SS_ERR_STORAGE_POINTER;
+  const i64 storage = task->integer(task->observation_storage);
+  if (storage != SS_STORAGE_ROWS && storage != SS_STORAGE_COLUMNS) return SS_ERR_STORAGE;
+  if (!task->robust_mean) return SS_ERR_ROBUST_MEAN;
+  if (!task->robust_covariance) return SS_ERR_ROBUST_COVARIANCE;
+  if (!task->robust_storage) return SS_ERR_STORAGE_POINTER;
+  if (u64(task->integer(task->robust_storage)) > SS_MATRIX_PACKED_U) return SS_ERR_STORAGE;
+  if (!(method & SS_METHOD_TBS)) return SS_ERR_METHOD;
+  return task->observations ? SS_OK : SS_ERR_OBSERVATIONS;
+}
+
+template <class T> T chi_square_quantile(i64 p, T order) { return T(__kivdChi2ICDF(double(p), double(order))); }
+
+template <class T> class Estimator {
+  const Observations<T> x_;
+  const Parameters<T> parameters_;
+  const Services* const services_;
+  T* const mean_;
+  const i64 p_ = x_.p, n_ = x_.n;
+  const Biweight biweight_ = find_biweight(double(p_), parameters_.breakdown, parameters_.alpha);
+
+  const Threads threads_ = distance_threads(x_, services_);
+  const Scratch scratch_{sizeof(T) * (threads_.count() * good_room<T>(p_) + 3 * n_ + p_ * p_)};
+  T* const rooms_ = scratch_.template as<T>();
+  T* const distances_ = rooms_ + threads_.count() * good_room<T>(p_);
+  T* const sorted_ = distances_ + n_;
+  T* const weights_ = sorted_ + n_;
+  T* const covariance_ = weights_ + n_;
+
+  // Finds the weighted mean, and `factor` times the weighted sum of the products of distances from it.
+  i32 estimate(T factor) {
+    T weight[2];
+    const Observations<T> weighted{x_.x, p_, n_, x_.rows, weights_};
+    const i32 status = find_covariance(weighted, SS_METHOD_FAST, mean_, covariance_, weight, services_);
+    if (status < 0) return status;
+    factor *= weight[0] - weight[1] / weight[0];
+    for (i64 i = 0; i < p_ * p_; ++i) covariance_[i] *= factor;
+    return SS_OK;
+  }
+
+  // From the observations whose first distances are what most of normal ones would have.
+  i32 start() {
+    T median = 0;
+    i32 status = find_orthogonalized_distances(x_, distances_, services_);
+    if (status >= 0) status = find_medians<T>({distances_, 1, n_, true, nullptr}, &median, services_);
+    if (status < 0) return status;
+    const T limit = chi_square_quantile(p_, T(0.9)) * median / chi_square_quantile(p_, T(0.5));
+    i64 count = 0;
+    for (i64 i = 0; i < n_; ++i) {
+      weights_[i] = distances_[i] < limit;
+      count += distances_[i] < limit;
+    }
+    return count > 0 ? estimate(1 / T(count)) : i32(SS_ERR_TOO_FEW_INLIERS);
+  }
+
+  // Sets new weights and estimates again. `change` is the sum of the squares of the weights' changes.
+  i32 repeat(T& change) {
+    i32 status = by_precision<T>(__kivsTestCovRank, __kivdTestCovRank)(p_, covariance_);
+    if (status >= 0) status = by_precision<T>(__kivsInvCov, __kivdInvCov)(p_, covariance_);
+    if (status < 0) return status;
+    find_distances<T>(x_, {mean_, covariance_}, threads_, rooms_, distances_);
+
+    // The distance in the middle becomes what it is for normal observations.
+    const T rank = std::floor((T(n_) + T(p_) + 1) / 2);
+    const T expected = T(std::sqrt(double(chi_square_quantile(p_, rank / (T(n_) + 1)))));
+    std::copy_n(distances_, n_, sorted_);
+    const T middle = by_precision<T>(__kivsQSortSelect, __kivdQSortSelect)(n_, sorted_, i64(rank) - 1);
+    const Register<T> scale = all(expected * (1 / middle));
+    RegisterSum<T> sum, squares, changes;
+    for_elements<T>(n_, [&](auto at) {
+      const Register<T> d = at.load(distances_) * scale, weight = biweight_.weights<T>(d);
+      const Register<T> difference = weight - at.load(weights_);
+      at.store(weights_, weight);
+      sum.add(at, weight), squares.add(at, weight * d * d), changes.add(at, difference * difference);
+    });
+    if (!(sum.total() > 0)) return SS_ERR_TOO_FEW_INLIERS;
+    change = changes.total();
+    return estimate(T(p_) / squares.total());
+  }
+
+ public:
+  Estimator(const SSTask& task, const Services* services)
+      : x_{task.observations, task.integer(task.dimension), task.integer(task.observation_count),
+           task.integer(task.observation_storage) == SS_STORAGE_ROWS, nullptr},
+        parameters_(task),
+        services_(services),
+        mean_(task.robust_mean) {}
+
+  i32 find(SymmetricMatrix<T> result) {
+    if (!scratch_) return SS_ERR_NO_MEMORY;
+    if (const i32 status = start(); status < 0) return status;
+    std::fill_n(weights_, n_, T(1));
+    const T least_change = parameters_.accuracy * parameters_.accuracy;
+    T change = 2 * least_change;
+    for (i64 i = 0; i < parameters_.repetitions && change > least_change; ++i) {
+      if (const i32 status = repeat(change); status < 0) return status;
+    }
+    for_lower_triangle(p_, [&](i64 i, i64 j) { result.set(i, j, covariance_[i * p_ + j]); });
+    return SS_OK;
+  }
+};
+
+}  // namespace
+
+#define SS_DEFINE(P, T)                                                                                 \
+  i32 _kiv##P##SSRobustCovariance(SSTask* task, u64, u64 method, const Services* services) {            \
+    if (const i32 status = check(task, method)) return status;                                          \
+    const i64 p = task->integer(task->dimension), storage = task->integer(task->robust_storage);        \
+    return Estimator<T>(*task, services).find(SymmetricMatrix<T>(task->robust_covariance, p, storage)); \
+  }
+SS_PRECISIONS(SS_DEFINE)

@@ -1,0 +1,173 @@
+// Quantiles of observations that come in portions, within a chosen distance of rank.
+#include <cmath>
+#include <iterator>
+#include <new>
+
+#include "statistics/stream_quantiles/stage.h"
+
+// What a task keeps between calls. The numbers of the variables that take part stand behind it.
+struct SSStreamQuantilesState {
+  i64 p;
+  double epsilon;
+  i64 active_count = 0, stage_count = 0;
+  Stage stages[48] = {};
+
+  i64* active() { return reinterpret_cast<i64*>(this + 1); }
+};
+
+void __kivSQuantilesFreeBuffers(SSTask* task) {
+  SSStreamQuantilesState* const state = task->stream_state;
+  if (!state) return;
+  for (i64 i = 0; i < state->stage_count; ++i) qor_serv_deallocate(state->stages[i].memory);
+  qor_serv_deallocate(state);
+  task->stream_state = nullptr;
+}
+
+namespace {
+
+template <class T> i32 check(const SSTask* task, u64 method) {
+  if (!task) return SS_ERR_NULL_TASK;
+  if (!task->observation_count || task->integer(task->observation_count) < 0) return SS_ERR_OBSERVATION_COUNT;
+  if (task->integer(task->observation_count) > 0) {
+    if (const i32 status = check_observations(task)) return status;
+    if (!is_storage(task->integer(task->observation_storage))) return SS_ERR_STORAGE;
+  }
+  if (!task->stream_quantiles) return SS_ERR_STREAM_QUANTILES;
+  if (!task->stream_orders) return SS_ERR_STREAM_ORDERS;
+  if (!task->stream_order_count || task->integer(task->stream_order_count) < 0) return SS_ERR_STREAM_ORDER_COUNT;
+  if (!task->stream_param_count) return SS_ERR_STREAM_PARAM_COUNT;
+  if (task->integer(task->stream_param_count) != 1) return SS_ERR_STREAM_PARAM_COUNT_VALUE;
+  const T* const orders = task->stream_orders;
+  if (!are_orders(orders, task->integer(task->stream_order_count))) return SS_ERR_STREAM_ORDER_COUNT;
+  const T* const epsilon = task->stream_params;
+  if (!epsilon) return SS_ERR_STREAM_PARAMS;
+  if (!(method & (SS_METHOD_STREAM_COMPUTE | SS_METHOD_STREAM_ADD))) return SS_ERR_METHOD;
+  return *epsilon > 0 && *epsilon <= 1 ? SS_OK : SS_ERR_STREAM_EPSILON;
+}
+
+i32 create_state(SSTask& task, i64 p, double epsilon) {
+  void* const block = qor_serv_allocate(sizeof(SSStreamQuantilesState) + p * sizeof(i64), 128);
+  if (!block) return SS_ERR_NO_MEMORY;
+  SSStreamQuantilesState& state = *new (block) SSStreamQuantilesState{p, epsilon};
+  for (i64 i = 0; i < p; ++i) {
+    if (task.selects(i)) state.active()[state.active_count++] = i;
+  }
+  task.stream_state = &state;
+  task.cleanup_routine = __kivSQuantilesFreeBuffers;
+  ++task.cleanup_count;
+  return SS_OK;
+}
+
+// The state was made for the first call's variables. Those that a later one selects must be among them.
+i32 check_state(SSTask& task, i64 p, double epsilon) {
+  SSStreamQuantilesState& state = *task.stream_state;
+  if (p != state.p) return SS_ERR_DIMENSION;
+  if (epsilon != state.epsilon) return SS_ERR_STREAM_EPSILON;
+  if (!task.variable_selection) return SS_OK;
+  const i64 *active = state.active(), *const end = active + state.active_count;
+  if (active == end) return SS_ERR_VARIABLE_SELECTION;
+  for (i64 i = 0; i < p; ++i) {
+    const bool is_active = active < end && *active == i;
+    if (task.selects(i) && !is_active) return SS_ERR_VARIABLE_SELECTION;
+    active += is_active;
+  }
+  return SS_OK;
+}
+
+// Opens stages until they can take n more observations.
+template <class T> i32 open_stages(SSStreamQuantilesState& state, i64 n) {
+  for (const Stage& stage : state.stages) n -= stage.capacity - stage.added;
+  while (n > 0) {
+    if (state.stage_count == std::ssize(state.stages)) return SS_ERR_NO_MEMORY;
+    Stage stage = plan_stage(T(state.epsilon), state.stage_count);
+    if (stage.capacity == 0) return SS_ERR_NO_MEMORY;
+    stage.memory = qor_serv_allocate(state.active_count * StageValues<T>::size(stage), 128);
+    if (!stage.memory) return SS_ERR_NO_MEMORY;
+    state.stages[state.stage_count++] = stage;
+    n -= stage.capacity;
+  }
+  return SS_OK;
+}
+
+// All memory comes first, so that a portion is added as a whole or not at all.
+template <class T> i32 add(const SSTask& task, const Services* services) {
+  SSStreamQuantilesState& state = *task.stream_state;
+  const i64 n = task.integer(task.observation_count);
+  if (n == 0 || state.active_count == 0) return SS_OK;
+  if (const i32 status = open_stages<T>(state, n)) return status;
+  const Threads threads(services, state.active_count);
+  const i64 room = room_to_add<T>(state.stages[state.stage_count - 1]);  // whose blocks are the longest
+  const Scratch scratch(threads.count() * room);
+  if (!scratch) return SS_ERR_NO_MEMORY;
+
+  Stage* stage = state.stages;
+  for (i64 first = 0, count; first < n; first += count) {
+    while (stage->added == stage->capacity) ++stage;
+    count = std::min(stage->capacity - stage->added, n - first);
+    threads.for_each(state.active_count, [&](i64 place, i64 thread) {
+      const i64 variable = state.active()[place];
+      const auto x = series<const T>(task, task.observations, task.observation_storage, variable).from(first);
+      add_to_stage(*stage, place, x, count, scratch.as<char>() + thread * room);
+    });
+    stage->added += count;
+  }
+  return SS_OK;
+}
+
+// The value whose middle rank is nearest to the order's. Distances count by whole ranks; the first of equals wins.
+template <class T> T nearest(const Ranked<T>* values, i64 count, i64 n, T order) {
+  const T rank = T(n) * order;
+  i64 best = 0, least = 2 * n;
+  for (i64 i = 0; i < count; ++i) {
+    const i64 distance = i64(std::abs(T(values[i].low + values[i].high) * T(0.5) - rank));
+    if (distance < least) best = i, least = distance;
+  }
+  return values[best].value;
+}
+
+template <class T> i32 compute(const SSTask& task) {
+  SSStreamQuantilesState& state = *task.stream_state;
+  i64 n = 0, kept = 0, longest = 0;
+  for (const Stage& stage : state.stages) {
+    if (stage.added == 0) continue;
+    n += stage.added, kept += kept_values(stage), longest = std::max(longest, stage.block_length);
+  }
+  const i64 count = task.integer(task.stream_order_count);
+  if (n == 0 || count == 0) return SS_OK;
+  const Scratch scratch((2 * kept + longest) * sizeof(Ranked<T>));
+  if (!scratch) return SS_ERR_NO_MEMORY;
+
+  const T* const orders = task.stream_orders;
+  T* results = task.stream_quantiles;
+  for (i64 place = 0; place < state.active_count; ++place) {
+    Ranked<T>*all = scratch.as<Ranked<T>>(), *next = all + kept;
+    Ranked<T>* const room = next + kept;
+    i64 length = 0;
+    for (i64 i = 0; i < state.stage_count; ++i) {
+      for_summaries<T>(state.stages[i], place, room, [&](const Ranked<T>* part, i64 part_length) {
+        merge(part, part_length, all, length, next);
+        std::swap(all, next);
+        length += part_length;
+      });
+    }
+    for (i64 r = 0; r < count; ++r) *results++ = nearest(all, length, n, orders[r]);
+  }
+  return SS_OK;
+}
+
+template <class T> i32 stream_quantiles(SSTask* task, u64 method, const Services* services) {
+  if (const i32 status = check<T>(task, method)) return status;
+  const i64 p = task->integer(task->dimension);
+  const double epsilon = *static_cast<const T*>(task->stream_params);
+  if (const i32 status = (task->stream_state ? check_state : create_state)(*task, p, epsilon)) return status;
+  if (const i32 status = add<T>(*task, services)) return status;
+  return method & SS_METHOD_STREAM_COMPUTE ? compute<T>(*task) : i32(SS_OK);
+}
+
+}  // namespace
+
+#define SS_DEFINE(P, T)                                                                     \
+  i32 _kiv##P##SSStreamQuantiles(SSTask* task, u64, u64 method, const Services* services) { \
+    return stream_quantiles<T>(task, method, services);                                     \
+  }
+SS_PRECISIONS(SS_DEFINE)

@@ -1,0 +1,349 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <random>
+#include <vector>
+
+#include "core_controls.h"
+#include "statistics/ss_exports.h"
+
+namespace {
+
+template <class T> struct Routines;
+#define SS_ROUTINES(P, T)                                              \
+  template <> struct Routines<T> {                                     \
+    static constexpr auto parametrize = _kiv##P##SSCorParametrization; \
+    static constexpr auto partial = _kiv##P##SSPartialCovariance;      \
+    static constexpr auto pooled = _kiv##P##SSPooledCovariance;        \
+  };
+SS_PRECISIONS(SS_ROUTINES)
+
+template <class T> struct Covariance : testing::Test, Routines<T> {
+  static constexpr double tolerance = sizeof(T) == 4 ? 2e-5 : 1e-12;
+  ~Covariance() { EXPECT_EQ(core_live_blocks(), 0); }
+};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(Covariance, Precisions);
+
+// Each storage's place of element (i, j), or -1 for one that it doesn't hold.
+i64 place(i64 form, i64 p, i64 i, i64 j) {
+  if (form == SS_MATRIX_FULL) return i * p + j;
+  if (form == SS_MATRIX_PACKED_L) return j <= i ? i * (i + 1) / 2 + j : -1;
+  return j >= i ? i * p - i * (i - 1) / 2 + (j - i) : -1;
+}
+constexpr i64 forms[] = {SS_MATRIX_FULL, SS_MATRIX_PACKED_L, SS_MATRIX_PACKED_U};
+
+using Element = std::function<double(i64, i64)>;
+template <class T> std::vector<T> stored(i64 form, i64 p, const Element& element) {
+  std::vector<T> matrix(p * p, T(-7));
+  for (i64 i = 0; i < p; ++i) {
+    for (i64 j = 0; j < p; ++j) {
+      if (const i64 at = place(form, p, i, j); at >= 0) matrix[at] = T(element(i, j));
+    }
+  }
+  return matrix;
+}
+template <class T> void expect_near(const std::vector<T>& a, const std::vector<T>& b, double tolerance) {
+  ASSERT_EQ(a.size(), b.size());
+  for (std::size_t i = 0; i < a.size(); ++i) {
+    if (std::isnan(b[i])) {
+      EXPECT_TRUE(std::isnan(a[i])) << i;
+    } else {
+      EXPECT_NEAR(a[i], b[i], tolerance * (1 + std::abs(b[i]))) << i;
+    }
+  }
+}
+
+// Three correlations of 0.9, one of them negative, can't be: the nearest that can are 0.5.
+TYPED_TEST(Covariance, ParametrizationRepairsCorrelations) {
+  using T = TypeParam;
+  const i64 p = 3;
+  auto element = [](double size) { return [=](i64 i, i64 j) { return i == j ? 1 : i + j == 3 ? -size : size; }; };
+  for (i64 from : forms) {
+    for (i64 to : forms) {
+      for (double size : {0.9, 0.25}) {
+        for (bool in_place : {false, true}) {
+          std::vector<T> in = stored<T>(from, p, element(size)), separate(p * p, T(-7));
+          if (from == SS_MATRIX_FULL) in[1] = in[2] = in[5] = 99;  // isn't read
+          if (from != SS_MATRIX_PACKED_U) in[0] = 99;              // nor is the diagonal
+          std::vector<T>& out = in_place ? in : separate;
+          const std::vector<T> before = in;
+          SSTask task{};
+          task.integer_width = 1;
+          task.dimension = &p, task.correlation = in.data(), task.correlation_storage = &from;
+          task.parametrized_correlation = out.data(), task.parametrized_correlation_storage = &to;
+          const i32 status = this->parametrize(&task, 0, SS_METHOD_CORRELATION_SPECTRAL, nullptr);
+          if (in_place && to == SS_MATRIX_FULL && from != to) {
+            EXPECT_EQ(status, SS_ERR_STORAGE);
+            continue;
+          }
+          const bool repaired = size > 0.5;
+          EXPECT_EQ(status, repaired ? SS_OK : SS_WARN_CORRELATION_UNCHANGED);
+          std::vector<T> expected = stored<T>(to, p, element(repaired ? 0.5 : size));
+          if (in_place && !repaired && from == to) expected = before;
+          expected.resize(to == SS_MATRIX_FULL ? 9 : 6), out.resize(expected.size());
+          expect_near(out, expected, this->tolerance);
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(Covariance, ParametrizationRefusesWhatIsMissing) {
+  using T = TypeParam;
+  const i32 zero = 0, one = 1, three = 3, negative = -1, upper = 2;
+  T in = 0, out = 5;
+  SSTask task{};
+  task.dimension = &zero;
+  u64 method = 1;
+  auto expect = [&](i32 status) { EXPECT_EQ(this->parametrize(&task, 0, method, nullptr), status); };
+  expect(SS_ERR_DIMENSION), task.dimension = &one;
+  expect(SS_ERR_CORRELATION), task.correlation = &in;
+  expect(SS_ERR_STORAGE_POINTER), task.correlation_storage = &three;
+  expect(SS_ERR_STORAGE), task.correlation_storage = &upper;
+  expect(SS_ERR_PARAMETRIZED_CORRELATION), task.parametrized_correlation = &out;
+  expect(SS_ERR_STORAGE_POINTER), task.parametrized_correlation_storage = &negative;
+  expect(SS_ERR_STORAGE), task.parametrized_correlation_storage = &upper;
+  expect(SS_ERR_METHOD), method = SS_METHOD_CORRELATION_SPECTRAL, core_fail_allocation(1);
+  expect(SS_ERR_NO_MEMORY);
+  expect(SS_ERR_CORRELATION_REPAIR);  // no eigenvalue is left
+  EXPECT_EQ(out, 5);
+}
+
+// Against one elimination after the other.
+TYPED_TEST(Covariance, PartialIsWhatEliminationLeaves) {
+  using T = TypeParam;
+  const i64 p = 7, kept[] = {1, 4, 6}, k = 3;
+  const i64 roles[p] = {-1, 1, 0, -1, 1, -1, 1};
+  std::mt19937 engine;
+  std::normal_distribution<double> normal;
+  double factor[p][p], covariance[p][p] = {}, rest[p][p];
+  for (auto& row : factor) {
+    for (double& value : row) value = normal(engine);
+  }
+  for (i64 i = 0; i < p; ++i) {
+    for (i64 j = 0; j < p; ++j) {
+      for (i64 l = 0; l < p; ++l) covariance[i][j] += factor[i][l] * factor[j][l];
+      covariance[i][j] += i == j;
+      rest[i][j] = covariance[i][j];
+    }
+  }
+  for (i64 l = 0; l < p; ++l) {
+    for (i64 i = 0; i < p && roles[l] < 0; ++i) {
+      const double f = rest[i][l] / rest[l][l];
+      for (i64 j = 0; j < p && i != l; ++j) rest[i][j] -= f * rest[l][j];
+    }
+  }
+  const Element covariances = [&](i64 i, i64 j) { return covariance[i][j]; };
+  const Element correlations = [&](i64 i, i64 j) {
+    return i == j ? covariance[i][i] : covariance[i][j] / std::sqrt(covariance[i][i] * covariance[j][j]);
+  };
+  const Element partial = [&](i64 a, i64 b) { return rest[kept[a]][kept[b]]; };
+  const Element partial_correlations = [&](i64 a, i64 b) {
+    return a == b ? partial(a, a) : partial(a, b) / std::sqrt(partial(a, a) * partial(b, b));
+  };
+
+  for (i64 from : forms) {
+    for (i64 to : forms) {
+      for (bool correlated : {false, true}) {
+        std::vector<T> in = stored<T>(from, p, correlated ? correlations : covariances);
+        for (i64 i = 1; i < p && from == SS_MATRIX_FULL; ++i) in[i * p] = 99;  // isn't read
+        std::vector<T> out(k * k, T(-7)), correlation = out;
+        SSTask task{};
+        task.integer_width = 1;
+        task.dimension = &p, task.partial_indices = roles;
+        (correlated ? task.correlation : task.covariance) = in.data();
+        (correlated ? task.correlation_storage : task.covariance_storage) = &from;
+        task.partial_covariance = out.data(), task.partial_covariance_storage = &to;
+        task.partial_correlation = correlation.data(), task.partial_correlation_storage = &to;
+        ASSERT_EQ(this->partial(&task, SS_EST_PARTIAL_COVARIANCE | SS_EST_PARTIAL_CORRELATION, 1, nullptr), SS_OK);
+        expect_near(out, stored<T>(to, k, partial), this->tolerance);
+        expect_near(correlation, stored<T>(to, k, partial_correlations), this->tolerance);
+      }
+    }
+  }
+}
+
+TYPED_TEST(Covariance, PartialRefusesWhatIsMissing) {
+  using T = TypeParam;
+  const i32 zero = 0, two = 2, full = 0, kept_only[] = {1, 0}, fixed_only[] = {-1, 2}, roles[] = {1, -1};
+  T covariance[] = {4, 1, 1, 0}, out = 5;
+  SSTask task{};
+  u64 method = 2;
+  auto expect = [&](i32 status) {
+    EXPECT_EQ(this->partial(&task, SS_EST_PARTIAL_COVARIANCE | SS_EST_PARTIAL_CORRELATION, method, nullptr), status);
+  };
+  expect(SS_ERR_COVARIANCE), task.covariance = covariance, task.correlation_storage = &full;
+  expect(SS_ERR_STORAGE_POINTER), task.covariance_storage = &full;
+  expect(SS_ERR_PARTIAL_INDICES), task.partial_indices = kept_only;
+  expect(SS_ERR_PARTIAL_COVARIANCE), task.partial_covariance = &out;
+  expect(SS_ERR_STORAGE_POINTER), task.partial_covariance_storage = &full;
+  expect(SS_ERR_PARTIAL_CORRELATION), task.partial_correlation = &out;
+  expect(SS_ERR_STORAGE_POINTER), task.partial_correlation_storage = &full;
+  task.dimension = &zero;
+  expect(SS_ERR_METHOD), method = 1;
+  expect(SS_ERR_PARTIAL_DIMENSION), task.dimension = &two;
+  expect(SS_ERR_PARTIAL_DIMENSION), task.partial_indices = fixed_only;
+  expect(SS_ERR_PARTIAL_DIMENSION), task.partial_indices = roles, core_fail_allocation(1);
+  expect(SS_ERR_NO_MEMORY);
+  expect(SS_ERR_PARTIAL_POTRF);
+  EXPECT_EQ(out, 5);
+  covariance[3] = 2;
+  expect(SS_OK);
+  EXPECT_EQ(out, 3.5);
+}
+
+struct Moments {
+  double weight = 0, weight_2 = 0;
+  std::vector<double> sum, products;
+
+  double divisor() const { return weight - weight_2 / weight; }
+};
+
+constexpr u64 everything = SS_EST_POOLED_COVARIANCE | SS_EST_POOLED_MEAN | SS_EST_GROUP_COVARIANCE | SS_EST_GROUP_MEANS;
+
+// Against plain sums. The values lie far from zero, and group 3 is empty where `gap` is true.
+TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
+  using T = TypeParam;
+  const i64 n = 3000, g = 6;
+  const i64 group_selection[g] = {1, 0, 0, 1, 1, 0};
+  std::mt19937 engine;
+  for (i64 p : {3, 12}) {
+    for (i64 layout : {SS_STORAGE_ROWS, SS_STORAGE_COLUMNS}) {
+      for (i64 form : forms) {
+        for (bool weighted : {false, true}) {
+          const bool gap = p == 3 && weighted, selective = form != SS_MATRIX_PACKED_L;
+          std::vector<T> x(p * n), weights(n);
+          std::vector<i64> groups(n), selection(p, 1);
+          selection[1] = selective ? i64(1) << 32 : 1;
+          for (T& value : x) value = T(1000 + engine() % 64);
+          for (i64 j = 0; j < n; ++j) {
+            groups[j] = engine() % g, weights[j] = T(engine() % 3);
+            if (gap && groups[j] == 3) groups[j] = 5;
+          }
+          auto at = [&](i64 i, i64 j) { return double(layout == SS_STORAGE_ROWS ? x[i * n + j] : x[j * p + i]); };
+
+          std::vector<Moments> moments(g);
+          for (i64 k = 0; k < g; ++k) {
+            Moments& m = moments[k];
+            m.sum.resize(p), m.products.resize(p * p);
+            auto for_members = [&](auto f) {
+              for (i64 j = 0; j < n; ++j) {
+                if (groups[j] == k) f(j, weighted ? double(weights[j]) : 1);
+              }
+            };
+            for_members([&](i64 j, double w) {
+              m.weight += w, m.weight_2 += w * w;
+              for (i64 i = 0; i < p; ++i) m.sum[i] += w * at(i, j);
+            });
+            for_members([&](i64 j, double w) {
+              for (i64 i = 0; i < p * p; ++i) {
+                m.products[i] +=
+                    w * (at(i / p, j) - m.sum[i / p] / m.weight) * (at(i % p, j) - m.sum[i % p] / m.weight);
+              }
+            });
+          }
+
+          // The selected variables' results, as they are to lie in the arrays.
+          const i64 q = selective ? p - 1 : p, size = form == SS_MATRIX_FULL ? p * p : p * (p + 1) / 2;
+          std::vector<T> means(3 * p, T(-7)), covariances(3 * size, T(-7)), pooled_mean(p, T(-7)),
+              pooled_covariance(size, T(-7));
+          std::vector<T> expected_means = means, expected_covariances = covariances, expected_pooled_mean = pooled_mean,
+                         expected_pooled_covariance = pooled_covariance;
+          auto expect = [&](T* mean, T* covariance, auto mean_of, auto covariance_of) {
+            for (i64 i = 0, a = 0; i < p; ++i) {
+              if (selective && i == 1) continue;
+              mean[i] = T(mean_of(i));
+              for (i64 j = 0, b = 0; j < p; ++j) {
+                if (selective && j == 1) continue;
+                const i64 to = form == SS_MATRIX_FULL ? place(form, p, i, j) : place(form, q, a, b);
+                if (to >= 0) covariance[to] = T(covariance_of(i * p + j));
+                ++b;
+              }
+              ++a;
+            }
+          };
+          double weight = 0, divisor = 0;
+          for (i64 k = 0, order = 0; k < g; ++k) {
+            const Moments& m = moments[k];
+            weight += m.weight, divisor += m.divisor();
+            if (!group_selection[k]) continue;
+            expect(
+                &expected_means[order * p], &expected_covariances[order * size],
+                [&](i64 i) { return m.sum[i] / m.weight; }, [&](i64 i) { return m.products[i] / m.divisor(); });
+            ++order;
+          }
+          auto total = [&](auto member, i64 i) {
+            double sum = 0;
+            for (const Moments& m : moments) sum += m.weight > 0 ? (m.*member)[i] : 0;
+            return sum;
+          };
+          expect(
+              expected_pooled_mean.data(), expected_pooled_covariance.data(),
+              [&](i64 i) { return total(&Moments::sum, i) / weight; },
+              [&](i64 i) { return total(&Moments::products, i) / divisor; });
+
+          SSTask task{};
+          task.integer_width = 1;
+          task.dimension = &p, task.observation_count = &n, task.observation_storage = &layout;
+          task.observations = x.data(), task.group_indices = groups.data(), task.group_selection = group_selection;
+          if (weighted) task.weights = weights.data();
+          if (selective) task.variable_selection = selection.data();
+          task.pooled_storage = task.group_storage = &form;
+          task.pooled_mean = pooled_mean.data(), task.pooled_covariance = pooled_covariance.data();
+          task.group_means = means.data(), task.group_covariances = covariances.data();
+          core_set_threads(4);
+          ASSERT_EQ(this->pooled(&task, everything, 0x3, core_services()), SS_OK);
+          expect_near(means, expected_means, this->tolerance);
+          expect_near(covariances, expected_covariances, 50 * this->tolerance);
+          expect_near(pooled_mean, expected_pooled_mean, this->tolerance);
+          expect_near(pooled_covariance, expected_pooled_covariance, 50 * this->tolerance);
+
+          // The number of threads changes no bit.
+          const std::vector<T> by_four = pooled_covariance;
+          core_set_threads(1);
+          ASSERT_EQ(this->pooled(&task, SS_EST_POOLED_COVARIANCE, 0x2, core_services()), SS_OK);
+          ASSERT_EQ(memcmp(by_four.data(), pooled_covariance.data(), size * sizeof(T)), 0);
+        }
+      }
+    }
+  }
+  core_set_threads(0);
+}
+
+TYPED_TEST(Covariance, OfGroupsRefusesWhatIsMissing) {
+  using T = TypeParam;
+  const i32 p = 1, n = 2, none = 1, rows = SS_STORAGE_ROWS, full = 0, zero = 0;
+  const i32 negative_group[] = {0, -1}, groups[] = {0, 0}, wrong_selection[] = {2}, selection[] = {1};
+  const T x[] = {1, 3};
+  T results[4] = {5, 5, 5, 5};
+  SSTask task{};
+  task.dimension = &p, task.observation_count = &n, task.observations = x, task.observation_storage = &none;
+  u64 method = 1;
+  auto expect = [&](i32 status) { EXPECT_EQ(this->pooled(&task, everything, method, core_services()), status); };
+  expect(SS_ERR_STORAGE), task.observation_storage = &rows;
+  expect(SS_ERR_GROUP_INDICES), task.group_indices = negative_group;
+  expect(SS_ERR_POOLED_MEAN), task.pooled_mean = results;
+  expect(SS_ERR_STORAGE_POINTER), task.pooled_storage = &full;
+  expect(SS_ERR_POOLED_COVARIANCE), task.pooled_covariance = results + 1;
+  expect(SS_ERR_GROUP_INDICES), task.group_selection = wrong_selection;
+  expect(SS_ERR_GROUP_MEANS), task.group_means = results + 2;
+  expect(SS_ERR_STORAGE_POINTER), task.group_storage = &full;
+  expect(SS_ERR_GROUP_COVARIANCES), task.group_covariances = results + 3;
+  expect(SS_ERR_METHOD), method = 2;
+  expect(SS_ERR_GROUP_INDEX_VALUE), task.group_indices = groups;
+  expect(SS_ERR_GROUP_INDEX_VALUE), task.group_selection = selection;
+  for (int k : {1, 2}) {
+    core_fail_allocation(k);
+    expect(SS_ERR_NO_MEMORY);
+  }
+  EXPECT_EQ(std::vector<T>(results, results + 4), std::vector<T>(4, 5));
+  expect(SS_OK);
+  EXPECT_EQ(std::vector<T>(results, results + 4), std::vector<T>(4, 2));
+  task.observation_count = &zero;
+  expect(SS_OK);
+  for (T result : results) EXPECT_TRUE(std::isnan(result));
+}
+
+}  // namespace

@@ -1,0 +1,325 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <random>
+#include <vector>
+
+#include "core_controls.h"
+#include "kiv_types.h"
+#include "statistics/ss_exports.h"
+
+namespace {
+
+template <class T> struct Marker;
+template <> struct Marker<float> { static constexpr u32 least = 0xFFC00000; };
+template <> struct Marker<double> { static constexpr u64 least = 0xFFF8000000000000; };
+
+template <class T> i32 call(SSTask* task, u64 method = SS_METHOD_MULTIPLE_IMPUTATION) {
+  return (sizeof(T) == 4 ? _kivsSSMissingValues : _kivdSSMissingValues)(task, 0, method, nullptr);
+}
+
+// A task with room for all results. Observations are given as rows of doubles, and each says whether it is missing.
+template <class T> struct Problem {
+  using Gaps = std::function<bool(i64 variable, i64 observation)>;
+  i64 p, n, storage, param_count = 5, simulated_count = 0, estimates_count = 0, prior_count = 0;
+  std::vector<T> x, params, simulated, estimates, prior, start;
+  i64 missing = 0;
+
+  Problem(i64 p, const std::vector<double>& rows, Gaps gaps, i64 imputations, i64 draws, i64 storage = SS_STORAGE_ROWS)
+      : p(p), n(i64(rows.size()) / p), storage(storage), x(rows.size()) {
+    for (i64 j = 0; j < n; ++j) {
+      for (i64 i = 0; i < p; ++i) {
+        const bool gap = gaps(i, j);
+        missing += gap;
+        x[place(i, j)] = gap ? std::bit_cast<T>(Marker<T>::least + u32(missing % 3)) : T(rows[j * p + i]);
+      }
+    }
+    params = {0, T(draws), 0, T(imputations), T(missing)};
+    simulated.resize(simulated_count = imputations * missing);
+    estimates.resize(estimates_count = imputations * draws * record());
+  }
+
+  i64 record() const { return p * (p + 3) / 2; }
+  i64 place(i64 i, i64 j) const { return storage == SS_STORAGE_ROWS ? i * n + j : j * p + i; }
+  const T* estimate(i64 k) const { return &estimates[k * record()]; }
+
+  i32 run() {
+    prior_count = i64(prior.size());
+    SSTask task{};
+    task.integer_width = 1;
+    task.dimension = &p, task.observation_count = &n, task.observation_storage = &storage;
+    task.observations = x.data(), task.imputation_param_count = &param_count, task.imputation_params = params.data();
+    task.simulated_values_count = &simulated_count, task.simulated_values = simulated.data();
+    task.estimates_count = &estimates_count, task.estimates = estimates.data();
+    if (prior_count) task.prior_count = &prior_count, task.prior = prior.data();
+    if (!start.empty()) task.initial_estimates = start.data();
+    return call<T>(&task);
+  }
+};
+
+// Square matrices by rows.
+using Matrix = std::vector<double>;
+
+Matrix inverse(Matrix a, i64 n) {
+  for (i64 k = 0; k < n; ++k) {
+    const double pivot = a[k * n + k];
+    a[k * n + k] = 1;
+    for (i64 j = 0; j < n; ++j) a[k * n + j] /= pivot;
+    for (i64 i = 0; i < n; ++i) {
+      const double factor = i == k ? 0 : a[i * n + k];
+      if (i != k) a[i * n + k] = 0;
+      for (i64 j = 0; j < n && i != k; ++j) a[i * n + j] -= factor * a[k * n + j];
+    }
+  }
+  return a;
+}
+
+template <class T> Matrix unpacked(const T* packed, i64 p) {
+  Matrix a(p * p);
+  for (i64 i = 0; i < p; ++i) {
+    for (i64 j = i; j < p; ++j) a[i * p + j] = a[j * p + i] = *packed++;
+  }
+  return a;
+}
+
+double form(const Matrix& a, const std::vector<double>& d) {
+  double sum = 0;
+  for (std::size_t i = 0; i < d.size(); ++i) {
+    for (std::size_t j = 0; j < d.size(); ++j) sum += d[i] * a[i * d.size() + j] * d[j];
+  }
+  return sum;
+}
+
+// Correlated variables, far from 0.
+std::vector<double> correlated(i64 p, i64 n) {
+  std::mt19937 engine;
+  std::normal_distribution<double> normal;
+  std::vector<double> rows(n * p);
+  for (i64 j = 0; j < n; ++j) {
+    const double common = normal(engine);
+    for (i64 i = 0; i < p; ++i) rows[j * p + i] = float(1000 * (i % 3) + common + (1 + i % 2) * normal(engine));
+  }
+  return rows;
+}
+
+template <class T> struct Imputation : testing::Test {
+  ~Imputation() { EXPECT_EQ(core_live_blocks(), 0); }
+};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(Imputation, Precisions);
+
+// When whoever misses a variable misses all later ones, too, each is regressed on the earlier ones.
+TYPED_TEST(Imputation, StartsFromTheLikeliestMeanAndCovariance) {
+  using T = TypeParam;
+  for (const i64 p : {1, 4, 70}) {
+    const i64 n = 10 * p + 200;
+    const std::vector<double> rows = correlated(p, n);
+    auto has = [=](i64 i, i64 j) { return j * 7 % n < n - (i + 1) * n / (3 * p); };
+
+    std::vector<double> mean(p);
+    Matrix covariance(p * p);
+    for (i64 v = 0; v < p; ++v) {
+      std::vector<double> centre(v + 1), slopes(v);
+      Matrix among(v * v), with(v + 1);
+      double count = 0;
+      for (i64 j = 0; j < n; ++j) count += has(v, j);
+      for (i64 j = 0; j < n; ++j) {
+        for (i64 i = 0; i <= v && has(v, j); ++i) centre[i] += rows[j * p + i] / count;
+      }
+      for (i64 j = 0; j < n; ++j) {
+        if (!has(v, j)) continue;
+        const double d = (rows[j * p + v] - centre[v]) / count;
+        for (i64 i = 0; i <= v; ++i) with[i] += d * (rows[j * p + i] - centre[i]);
+        for (i64 i = 0; i < v * v; ++i) {
+          among[i] += (rows[j * p + i / v] - centre[i / v]) * (rows[j * p + i % v] - centre[i % v]) / count;
+        }
+      }
+      among = inverse(among, v);
+      mean[v] = centre[v], covariance[v * p + v] = with[v];
+      for (i64 i = 0; i < v; ++i) {
+        for (i64 k = 0; k < v; ++k) slopes[i] += among[i * v + k] * with[k];
+      }
+      for (i64 i = 0; i < v; ++i) {
+        mean[v] += slopes[i] * (mean[i] - centre[i]);
+        covariance[v * p + v] -= slopes[i] * with[i];
+        for (i64 k = 0; k < v; ++k) covariance[v * p + i] += slopes[k] * covariance[i * p + k];
+        covariance[i * p + v] = covariance[v * p + i];
+      }
+      for (i64 i = 0; i < v; ++i) covariance[v * p + v] += slopes[i] * covariance[v * p + i];
+    }
+
+    for (const i64 storage : {SS_STORAGE_ROWS, SS_STORAGE_COLUMNS}) {
+      Problem<T> problem(
+          p, rows, [=](i64 i, i64 j) { return !has(i, j); }, 1, 1, storage);
+      problem.params[0] = 1000, problem.params[2] = sizeof(T) == 4 ? T(1e-5) : T(1e-11);
+      // An impossible prior stops the call before it draws anything in place of its first estimate.
+      problem.prior.assign(problem.record() + 2, 0);
+      for (i64 i = 0, at = p + 2; i < p; at += p - i++) problem.prior[at] = T(-1e9);
+      ASSERT_EQ(problem.run(), SS_ERR_IMPUTATION_LAPACK - 3);
+      const Matrix found = unpacked(problem.estimate(0) + p, p);
+      const double tolerance = sizeof(T) == 4 ? 2e-3 : 1e-8;
+      for (i64 i = 0; i < p; ++i) EXPECT_NEAR(problem.estimates[i], mean[i], tolerance) << i;
+      for (i64 i = 0; i < p * p; ++i) ASSERT_NEAR(found[i], covariance[i], tolerance) << p << ' ' << i;
+    }
+  }
+}
+
+// Is this a sum of as many squares of standard normal numbers?
+void expect_chi_square(double sum, double degrees) { EXPECT_NEAR(sum, degrees, 4 * std::sqrt(2 * degrees)); }
+
+// Each draw is judged by what it was drawn from: missing values by the estimate before them, an estimate by the values
+// before it and by all that was known earlier.
+TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
+  using T = TypeParam;
+  const i64 p = 3, n = 50, draws = 300;
+  const std::vector<double> rows = correlated(p, n);
+  auto misses = [](i64 i, i64 j) { return j % 5 == 4 || (j % 5 == 1 && i == 1) || (j % 5 == 2 && i != 1); };
+  for (const bool informed : {false, true}) {
+    Problem<T> problem(p, rows, misses, draws, 1, SS_STORAGE_COLUMNS);
+    if (informed) problem.prior = {1, 1001, 2001, 20.5, 30.9, 60, 10, 0, 90, 10, 60};
+    ASSERT_EQ(problem.run(), SS_OK);
+
+    std::vector<double> known_mean(p);
+    double weight = 0, degrees = p;
+    Matrix scale(p * p);
+    if (informed) {
+      known_mean.assign(problem.prior.begin(), problem.prior.begin() + p);
+      weight = 20.5, degrees = 30, scale = unpacked(&problem.prior[p + 2], p);
+    }
+    std::vector<double> values = rows;
+    double imputation_squares = 0, imputation_degrees = 0, mean_squares = 0, scale_excess = 0;
+    const T* simulated = problem.simulated.data();
+    for (i64 k = 0; k < draws; ++k) {
+      for (i64 j = 0; j < n; ++j) {
+        std::vector<i64> gaps;
+        for (i64 i = 0; i < p; ++i) {
+          if (misses(i, j)) gaps.push_back(i), values[j * p + i] = *simulated++;
+        }
+        const i64 q = i64(gaps.size());
+        if (k == 0 || q == 0) continue;
+        const T* before = problem.estimate(k - 1);
+        const Matrix precision = inverse(unpacked(before + p, p), p);
+        Matrix among(q * q);
+        std::vector<double> pull(q);
+        for (i64 a = 0; a < q; ++a) {
+          for (i64 i = 0; i < p; ++i) pull[a] += precision[gaps[a] * p + i] * (values[j * p + i] - before[i]);
+          for (i64 b = 0; b < q; ++b) among[a * q + b] = precision[gaps[a] * p + gaps[b]];
+        }
+        imputation_squares += form(inverse(among, q), pull), imputation_degrees += double(q);
+      }
+
+      std::vector<double> mean(p), distance(p);
+      for (i64 i = 0; i < n * p; ++i) mean[i % p] += values[i] / n;
+      for (i64 i = 0; i < p * p; ++i) {
+        const i64 a = i / p, b = i % p;
+        for (i64 j = 0; j < n; ++j) scale[i] += (values[j * p + a] - mean[a]) * (values[j * p + b] - mean[b]);
+        scale[i] += weight * n / (weight + n) * (mean[a] - known_mean[a]) * (mean[b] - known_mean[b]);
+      }
+      for (i64 i = 0; i < p; ++i) known_mean[i] = (weight * known_mean[i] + n * mean[i]) / (weight + n);
+      weight += n, degrees += n;
+
+      const T* drawn = problem.estimate(k);
+      const Matrix precision = inverse(unpacked(drawn + p, p), p);
+      for (i64 i = 0; i < p; ++i) distance[i] = drawn[i] - known_mean[i];
+      mean_squares += weight * form(precision, distance);
+      double trace = 0;
+      for (i64 i = 0; i < p * p; ++i) trace += precision[i] * scale[i];
+      scale_excess += (trace - degrees * p) / std::sqrt(2 * degrees * p);
+    }
+    expect_chi_square(imputation_squares, imputation_degrees);
+    expect_chi_square(mean_squares, double(p * draws));
+    EXPECT_LT(std::abs(scale_excess), 4 * std::sqrt(draws));
+  }
+}
+
+template <class T> bool same_bits(const std::vector<T>& a, const std::vector<T>& b) {
+  return a.size() == b.size() && std::memcmp(a.data(), b.data(), a.size() * sizeof(T)) == 0;
+}
+
+// Every call draws the same numbers, and one chain passes through all imputations.
+TYPED_TEST(Imputation, ContinuesFromOneImputationToTheNext) {
+  using T = TypeParam;
+  const i64 p = 5, n = 400;
+  auto misses = [](i64 i, i64 j) { return (i + j * j) % 7 == 0; };
+  Problem<T> two(p, correlated(p, n), misses, 2, 3), six(p, correlated(p, n), misses, 6, 1);
+  const std::vector<T> x = two.x;
+  ASSERT_EQ(two.run(), SS_OK);
+  ASSERT_EQ(six.run(), SS_OK);
+  EXPECT_TRUE(same_bits(two.estimates, six.estimates));
+  for (i64 k = 0; k < two.missing; ++k) {
+    ASSERT_EQ(two.simulated[k], six.simulated[2 * two.missing + k]);
+    ASSERT_EQ(two.simulated[two.missing + k], six.simulated[5 * two.missing + k]);
+  }
+
+  // Single-precision observations are completed, too.
+  std::vector<T> completed = x;
+  const T* last = &two.simulated[two.missing];
+  for (i64 j = 0; j < n && sizeof(T) == 4; ++j) {
+    for (i64 i = 0; i < p; ++i) {
+      if (misses(i, j)) completed[two.place(i, j)] = *last++;
+    }
+  }
+  EXPECT_TRUE(same_bits(two.x, completed));
+}
+
+TYPED_TEST(Imputation, WithoutMemoryLeavesTheObservationsAlone) {
+  using T = TypeParam;
+  Problem<T> problem(
+      2, correlated(2, 20), [](i64 i, i64 j) { return i == j % 4; }, 1, 1);
+  const std::vector<T> x = problem.x;
+  for (i64 k = 1;; ++k) {
+    core_fail_allocation(k);
+    const i32 status = problem.run();
+    core_fail_allocation(0);
+    if (status == SS_OK) break;
+    EXPECT_TRUE(status == SS_ERR_NO_MEMORY || status == KIV_ERR_NO_MEMORY) << status;
+    EXPECT_TRUE(same_bits(problem.x, x));
+    ASSERT_LT(k, 100);
+  }
+}
+
+TYPED_TEST(Imputation, RefusesWhatIsMissingOrDoesNotFit) {
+  using T = TypeParam;
+  const T gap = std::bit_cast<T>(Marker<T>::least), nan = std::numeric_limits<T>::quiet_NaN();
+  T x[] = {1, 2, gap, 5, 3, nan}, simulated[2], estimates[60];
+  T params[] = {0, T(0.5), 0, T(0.9), 2};
+  i32 p = 0, n = 6, storage = 3, param_count = 4, simulated_count = 0, estimates_count = 0;
+  u64 method = 1;
+  SSTask task{};
+  task.dimension = &p;
+  auto expect = [&](i32 status) { EXPECT_EQ(call<T>(&task, method), status); };
+  expect(SS_ERR_DIMENSION), p = 1;
+  expect(SS_ERR_STORAGE), task.observation_storage = &storage;
+  expect(SS_ERR_STORAGE), storage = SS_STORAGE_ROWS;
+  expect(SS_ERR_IMPUTATION_PARAMS), task.imputation_params = params;
+  expect(SS_ERR_IMPUTATION_PARAM_COUNT), task.imputation_param_count = &param_count;
+  expect(SS_ERR_IMPUTATION_PARAM_COUNT_VALUE), param_count = 5, task.simulated_values = simulated;
+  expect(SS_ERR_SIMULATED_VALUES_COUNT), task.simulated_values_count = &simulated_count, task.simulated_values = {};
+  expect(SS_ERR_SIMULATED_VALUES), task.simulated_values = simulated, task.estimates = estimates;
+  expect(SS_ERR_NO_IMPUTATION_OUTPUT), task.estimates_count = &estimates_count;
+  expect(SS_ERR_METHOD), method = SS_METHOD_MULTIPLE_IMPUTATION | SS_METHOD_FAST;
+  expect(SS_ERR_OBSERVATION_COUNT), task.observation_count = &n;
+  expect(SS_ERR_OBSERVATIONS), task.observations = x;
+  expect(SS_ERR_MISSING_COUNT), params[4] = nan;  // the positive NaN is a value
+  expect(SS_ERR_MISSING_COUNT), params[4] = 1;
+  expect(SS_ERR_IMPUTATION_COUNT), params[3] = T(0x1p62);
+  expect(SS_ERR_SIMULATED_VALUES_LENGTH), params[3] = 1, simulated_count = 1, estimates_count = 58;
+  expect(SS_ERR_ESTIMATES_LENGTH), estimates_count = 60;  // half a draw asks for 30
+  expect(SS_OK);
+  x[2] = 1, params[4] = 0;
+  expect(SS_ERR_IMPUTATION_COUNT);
+}
+
+TYPED_TEST(Imputation, DrawsNothingFromAnImpossibleCovariance) {
+  using T = TypeParam;
+  Problem<T> problem(
+      2, correlated(2, 20), [](i64, i64 j) { return j > 1; }, 1, 1);
+  problem.start = {0, 1000, 1, 9, 1}, problem.params[0] = 1;
+  EXPECT_EQ(problem.run(), SS_ERR_IMPUTATION_LAPACK);
+}
+
+}  // namespace

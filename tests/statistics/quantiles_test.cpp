@@ -1,0 +1,379 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <numeric>
+#include <random>
+#include <vector>
+
+#include "core_controls.h"
+#include "statistics/ss_exports.h"
+
+namespace {
+
+constexpr i64 rows = SS_STORAGE_ROWS, columns = SS_STORAGE_COLUMNS;
+constexpr u64 both = SS_EST_QUANTILES | SS_EST_ORDER_STATISTICS;
+
+template <class T> struct Routines;
+#define SS_ROUTINES(P, T)                                       \
+  template <> struct Routines<T> {                              \
+    static constexpr auto quantiles = _kiv##P##SSQuantiles;     \
+    static constexpr auto weighted_median = _kiv##P##SSWMedian; \
+    static constexpr auto create = __kiv##P##SSNewTask;         \
+    static constexpr auto stream = _kiv##P##SSStreamQuantiles;  \
+  };
+SS_PRECISIONS(SS_ROUTINES)
+
+template <class T> struct Quantiles : testing::Test, Routines<T> {
+  ~Quantiles() { EXPECT_EQ(core_live_blocks(), 0); }
+};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(Quantiles, Precisions);
+
+template <class T> T quantile(const std::vector<T>& sorted, T order) {
+  const T position = T(sorted.size() - 1) * order;
+  const i64 low = i64(position), high = std::min<i64>(low + 1, i64(sorted.size()) - 1);
+  return std::fma(sorted[high] - sorted[low], position - T(low), sorted[low]);
+}
+
+// From long variables a few are selected; others are sorted.
+TYPED_TEST(Quantiles, LieBetweenSortedNeighbours) {
+  using T = TypeParam;
+  const i64 p = 3;
+  const i64 selection[p] = {1, i64(1) << 32, 7};
+  const std::vector<T> orders = {0.5, 1, 0, T(0.123), T(0.77), T(0.999), T(0.25), T(0.75), T(0.9)};
+  std::mt19937 engine;
+  core_shuffle_items(1);
+  for (i64 n : {1, 2, 4, 300, 20'000}) {
+    for (i64 count : {0, 1, 9}) {
+      for (u64 estimates : {u64(SS_EST_QUANTILES), both, u64(SS_EST_ORDER_STATISTICS)}) {
+        for (i64 storage : {rows, columns, rows + columns}) {
+          const i64 other = storage & rows ? columns : rows;
+          const bool selective = count == 1;
+          core_set_threads(count == 9 ? 1 : 4);
+          std::vector<T> x(p * n), results(p * count, T(-1)), expected = results, order_statistics(p * n, T(-1)),
+                                                              expected_order = order_statistics;
+          for (T& value : x) value = std::ldexp(T(engine() % 100'000), -int(engine() % 8));
+          auto place = [=](i64 storage, i64 i, i64 j) { return storage & rows ? i * n + j : j * p + i; };
+          for (i64 i = 0, k = 0; i < p; ++i) {
+            if (selective && i == 1) continue;
+            std::vector<T> values(n);
+            for (i64 j = 0; j < n; ++j) values[j] = x[place(storage, i, j)];
+            std::sort(values.begin(), values.end());
+            for (i64 r = 0; r < count && estimates & SS_EST_QUANTILES; ++r) {
+              expected[k * count + r] = quantile(values, orders[r]);
+            }
+            for (i64 j = 0; j < n && estimates & SS_EST_ORDER_STATISTICS; ++j) {
+              expected_order[place(other, k, j)] = values[j];
+            }
+            ++k;
+          }
+          SSTask task{};
+          task.integer_width = 1;
+          task.dimension = &p, task.observation_count = &n, task.observations = x.data();
+          task.observation_storage = &storage, task.order_statistics_storage = &other;
+          task.quantile_order_count = &count, task.quantile_orders = orders.data(), task.quantiles = results.data();
+          task.order_statistics = order_statistics.data();
+          if (count == 0) task.quantiles = &n;
+          if (selective) task.variable_selection = selection;
+          ASSERT_EQ(this->quantiles(&task, estimates, 0x100001, core_services()), SS_OK);
+          ASSERT_EQ(results, expected) << n << " values, " << count << " orders, storage " << storage;
+          ASSERT_EQ(order_statistics, expected_order) << n << " values, storage " << storage;
+        }
+      }
+    }
+  }
+  core_set_threads(0), core_shuffle_items(0);
+}
+
+// Values that a sample tells nothing about, infinite ones, and missing ones, which come first.
+TYPED_TEST(Quantiles, OfUnusualValues) {
+  using T = TypeParam;
+  const T infinity = std::numeric_limits<T>::infinity(), missing = -std::numeric_limits<T>::quiet_NaN();
+  const i32 p = 1, n = 200'000, layout = rows, two = 2;
+  std::vector<T> x(n, T(5));
+  for (i32 i = 0; i < n; i += 64) x[i] = -1;
+  T orders[2], results[2];
+  SSTask task{};
+  task.dimension = &p, task.observation_count = &n, task.observations = x.data(), task.observation_storage = &layout;
+  task.quantile_order_count = &two, task.quantile_orders = orders, task.quantiles = results;
+  auto find = [&](T order) {
+    orders[0] = orders[1] = order;
+    EXPECT_EQ(this->quantiles(&task, SS_EST_QUANTILES, 1, core_services()), SS_OK);
+    EXPECT_EQ(memcmp(results, results + 1, sizeof(T)), 0);
+    return results[0];
+  };
+  EXPECT_EQ(find(0.5), 5);
+  EXPECT_EQ(find(0), -1);
+  std::fill(x.begin() + n / 4, x.end(), infinity);
+  EXPECT_EQ(find(1), infinity);
+  EXPECT_EQ(find(0.5), infinity);
+  EXPECT_EQ(find(T(0.125)), 5);
+  std::fill(x.begin() + n / 4, x.end(), missing);
+  EXPECT_EQ(find(1), 5);
+  EXPECT_TRUE(std::isnan(find(0.5)));
+}
+
+TYPED_TEST(Quantiles, RefuseWhatIsMissing) {
+  using T = TypeParam;
+  const i32 p = 1, n = 2, layout = rows, none = 1, two = 2, negative = -1;
+  const T x[] = {4, 2}, orders[] = {0.5, std::numeric_limits<T>::quiet_NaN()}, high[] = {0, T(1.5)};
+  T results[2] = {}, order_statistics[2] = {};
+  SSTask task{};
+  auto find = [&](u64 method) { return this->quantiles(&task, both, method, core_services()); };
+  EXPECT_EQ(this->quantiles(nullptr, both, 1, core_services()), SS_ERR_NULL_TASK);
+  EXPECT_EQ(find(1), SS_ERR_OBSERVATION_COUNT);
+  task.dimension = &p, task.observation_count = &n;
+  EXPECT_EQ(find(1), SS_ERR_OBSERVATIONS);
+  task.observations = x;
+  EXPECT_EQ(find(1), SS_ERR_STORAGE_POINTER);
+  task.observation_storage = &none;
+  EXPECT_EQ(find(1), SS_ERR_STORAGE);
+  task.observation_storage = &layout;
+  EXPECT_EQ(find(1), SS_ERR_QUANTILES);
+  task.quantiles = results;
+  EXPECT_EQ(find(1), SS_ERR_QUANTILE_ORDERS);
+  for (const T* wrong : {orders, high}) {
+    task.quantile_orders = wrong, task.quantile_order_count = nullptr;
+    for (const i32* count : {static_cast<const i32*>(nullptr), &negative, &two}) {
+      task.quantile_order_count = count;
+      EXPECT_EQ(find(1), SS_ERR_QUANTILE_ORDER_COUNT);
+    }
+  }
+  task.quantile_orders = orders, task.quantile_order_count = &p;
+  EXPECT_EQ(find(0), SS_ERR_ORDER_STATISTICS);
+  task.order_statistics = order_statistics;
+  EXPECT_EQ(find(0), SS_ERR_STORAGE_POINTER);
+  task.order_statistics_storage = &none;
+  EXPECT_EQ(find(0), SS_ERR_STORAGE);
+  task.order_statistics_storage = &layout;
+  EXPECT_EQ(find(0x100000), SS_ERR_METHOD);
+  core_fail_allocation(1);
+  EXPECT_EQ(find(1), SS_ERR_NO_MEMORY);
+  EXPECT_EQ(results[0], 0);
+  EXPECT_EQ(find(1), SS_OK);
+  EXPECT_EQ(results[0], 3);
+  EXPECT_EQ(order_statistics[0], 2);
+}
+
+TYPED_TEST(Quantiles, OfWeightedValues) {
+  using T = TypeParam;
+  struct {
+    std::vector<T> x, weights;
+    T order, result;
+  } const cases[] = {
+      {{5, 3, 1, 4, 2}, {1, 1, 1, 1, 1}, 0.5, 3},
+      {{3, 1, 4, 2}, {1, 1, 1, 1}, 0.5, 2.5},
+      {{3, 1, 2}, {2, 1, 1}, 0.5, 2},
+      {{4, 3, 2, 1}, {3, 1, 1, 1}, 0.5, 3.5},
+      {{20, 10}, {3, 1}, 0.5, T(10) / 3 + 10},
+      {{1, 2, 3}, {0, 1, 1}, 0.5, 2},
+      {{1, 2, 3, 4}, {1, 1, 0, 2}, 0.5, 3},  // the value without weight is no neighbour
+      {{7, 6}, {1, 1}, 0, 6},
+      {{7, 6, 9}, {T(0.1), T(0.7), T(0.1)}, 1, 9},
+      {{8, 6, 7, 9}, {0, 0, 0, 0}, 0.5, 7.5},
+      {{8, 6, 7}, {0, 0, 0}, 0.5, 6},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const i32 p = 2, n = i32(c.x.size());
+    for (i32 storage : {i32(rows), i32(columns), i32(rows + columns)}) {
+      std::vector<T> x(p * n);  // the second variable holds twice the first
+      for (i32 j = 0; j < n; ++j) {
+        x[storage == rows ? j : p * j] = c.x[j], x[storage == rows ? n + j : p * j + 1] = 2 * c.x[j];
+      }
+      T results[p];
+      SSTask task{};
+      task.dimension = &p, task.observation_count = &n, task.observations = x.data();
+      task.observation_storage = &storage, task.weights = c.weights.data();
+      task.quantile_orders = &c.order, task.quantiles = results;
+      core_fail_allocation(1);
+      EXPECT_EQ(this->weighted_median(&task, 0, 0, nullptr), SS_ERR_NO_MEMORY);
+      EXPECT_EQ(this->weighted_median(&task, 0, 0, nullptr), SS_OK);
+      EXPECT_EQ(results[0], c.result);
+      EXPECT_EQ(results[1], 2 * c.result);
+    }
+  }
+}
+
+// What lies below weighs no more than the order's share, and with the next value no less.
+TYPED_TEST(Quantiles, OfManyWeightedValuesPartTheirWeight) {
+  using T = TypeParam;
+  const i32 p = 1, n = 501, storage = rows;
+  std::mt19937 engine;
+  std::vector<T> x(n), weights(n);
+  for (i32 j = 0; j < n; ++j) x[j] = T(engine() % 300), weights[j] = T(engine() % 4);
+  for (T order : {T(0), T(0.1), T(0.5), T(0.8), T(1)}) {
+    T result;
+    SSTask task{};
+    task.dimension = &p, task.observation_count = &n, task.observations = x.data();
+    task.observation_storage = &storage, task.weights = weights.data();
+    task.quantile_orders = &order, task.quantiles = &result;
+    ASSERT_EQ(this->weighted_median(&task, 0, 0, nullptr), SS_OK);
+    T below = 0, next = 300, with_next = 0, total = 0;
+    for (i32 j = 0; j < n; ++j) {
+      total += weights[j], below += x[j] < result ? weights[j] : 0;
+      if (x[j] >= result && weights[j] > 0) next = std::min(next, x[j]);
+    }
+    for (i32 j = 0; j < n; ++j) with_next += x[j] <= next ? weights[j] : 0;
+    EXPECT_LE(below, total * order);
+    EXPECT_GE(with_next, total * order);
+  }
+}
+
+// A task with a stream of p variables.
+template <class T> struct Stream : Routines<T> {
+  i64 p, n = 0, storage, count, one = 1;
+  T epsilon;
+  std::vector<T> orders, results;
+  std::vector<i64> selection;
+  SSTask* task = nullptr;
+
+  Stream(i64 p, i64 storage, T epsilon, std::vector<T> orders)
+      : p(p), storage(storage), count(i64(orders.size())), epsilon(epsilon), orders(orders), results(p * count, T(-1)) {
+    this->create(&task, &this->p, nullptr, nullptr, nullptr, nullptr, nullptr, 1);
+    task->observation_count = &n, task->observation_storage = &this->storage;
+    task->stream_param_count = &one, task->stream_params = &this->epsilon;
+    task->stream_order_count = &count, task->stream_orders = this->orders.data();
+    task->stream_quantiles = results.data();
+  }
+  ~Stream() { __kivSSDeleteTask(&task); }
+
+  i32 add(const std::vector<T>& x, u64 method) {
+    n = i64(x.size()) / p, task->observations = x.data();
+    return this->stream(task, 0, method, core_services());
+  }
+};
+
+TYPED_TEST(Quantiles, OfAShortStream) {
+  using T = TypeParam;
+  Stream<T> stream(1, rows, T(0.5), {0, T(0.5), 1});
+  EXPECT_EQ(stream.add({}, SS_METHOD_STREAM_COMPUTE), SS_OK);
+  EXPECT_EQ(stream.results, (std::vector<T>{-1, -1, -1}));
+  EXPECT_EQ(stream.add({5, 3, 1, 4, 2}, SS_METHOD_STREAM_ADD), SS_OK);
+  EXPECT_EQ(stream.results, (std::vector<T>{-1, -1, -1}));
+  EXPECT_EQ(stream.add({}, SS_METHOD_STREAM_COMPUTE | SS_METHOD_STREAM_ADD), SS_OK);
+  EXPECT_EQ(stream.results, (std::vector<T>{1, 2, 2}));
+}
+
+// The ranks are as near as promised, whatever the portions, the layout and the threads, which change nothing.
+TYPED_TEST(Quantiles, OfAStreamAreNear) {
+  using T = TypeParam;
+  const i64 p = 3, n = 50'000;
+  const std::vector<T> orders = {0, T(0.01), T(0.25), T(0.5), T(0.9), 1};
+  std::mt19937 engine;
+  for (T epsilon : {T(0.001), T(0.01), T(0.1), T(0.45), T(0.8), T(1)}) {
+    std::vector<T> by_rows(p * n), by_columns(p * n), sorted;
+    for (i64 i = 0; i < p * n; ++i) {
+      by_rows[i] = i < n ? T(i) : T(engine() % (i < 2 * n ? 1'000'000 : 50));
+      by_columns[i % n * p + i / n] = by_rows[i];
+    }
+    core_set_threads(4);
+    Stream<T> whole(p, rows, epsilon, orders), parts(p, columns, epsilon, orders);
+    ASSERT_EQ(whole.add(by_rows, SS_METHOD_STREAM_COMPUTE), SS_OK);
+    core_set_threads(1);
+    for (i64 first = 0, portion = 1; first < n; first += portion, portion = portion * 3 % 7001) {
+      const auto begin = by_columns.begin() + first * p;
+      ASSERT_EQ(parts.add({begin, begin + std::min(portion, n - first) * p}, SS_METHOD_STREAM_ADD), SS_OK);
+    }
+    ASSERT_EQ(parts.add({}, SS_METHOD_STREAM_COMPUTE), SS_OK);
+    ASSERT_EQ(whole.results, parts.results);
+    for (i64 i = 0; i < p; ++i) {
+      sorted.assign(by_rows.begin() + i * n, by_rows.begin() + (i + 1) * n);
+      std::sort(sorted.begin(), sorted.end());
+      for (i64 r = 0; r < whole.count; ++r) {
+        const auto [first, last] = std::equal_range(sorted.begin(), sorted.end(), whole.results[i * whole.count + r]);
+        ASSERT_LT(first, last);
+        const double rank = double(orders[r]) * n, allowed = epsilon * n + 1;
+        EXPECT_LE(double(first - sorted.begin()), rank + allowed) << "epsilon " << epsilon << ", order " << orders[r];
+        EXPECT_GE(double(last - sorted.begin()), rank - allowed) << "epsilon " << epsilon << ", order " << orders[r];
+      }
+    }
+  }
+  core_set_threads(0);
+}
+
+TYPED_TEST(Quantiles, OfAStreamsFirstSelection) {
+  using T = TypeParam;
+  Stream<T> stream(3, columns, T(0.1), {0, 1});
+  const std::vector<i64> two = {1, 0, 1}, one = {1, i64(1) << 32, 0}, others = {0, 1, 0};
+  stream.task->variable_selection = two.data();
+  EXPECT_EQ(stream.add({1, 2, 3, 11, 12, 13}, SS_METHOD_STREAM_COMPUTE), SS_OK);
+  EXPECT_EQ(stream.results, (std::vector<T>{1, 11, 3, 13, -1, -1}));
+  stream.task->variable_selection = others.data();
+  EXPECT_EQ(stream.add({0, 0, 0}, SS_METHOD_STREAM_COMPUTE), SS_ERR_VARIABLE_SELECTION);
+  stream.task->variable_selection = one.data();
+  EXPECT_EQ(stream.add({0, 0, 23}, SS_METHOD_STREAM_COMPUTE), SS_OK);
+  EXPECT_EQ(stream.results, (std::vector<T>{0, 11, 3, 23, -1, -1}));
+
+  Stream<T> nothing(1, rows, T(0.1), {0});
+  nothing.task->variable_selection = others.data();
+  EXPECT_EQ(nothing.add({5}, SS_METHOD_STREAM_COMPUTE), SS_OK);
+  EXPECT_EQ(nothing.add({5}, SS_METHOD_STREAM_COMPUTE), SS_ERR_VARIABLE_SELECTION);
+  EXPECT_EQ(nothing.results[0], -1);
+}
+
+// A portion is added as a whole or not at all.
+TYPED_TEST(Quantiles, OfAStreamOutlastFailedAllocations) {
+  using T = TypeParam;
+  std::vector<T> x(1000);
+  std::iota(x.begin(), x.end(), T(1));
+  Stream<T> stream(1, rows, T(0.05), {T(0.5)}), expected(1, rows, T(0.05), {T(0.5)});
+  EXPECT_EQ(expected.add(x, SS_METHOD_STREAM_COMPUTE), SS_OK);
+  int failures = 0;
+  for (i32 status = SS_ERR_NO_MEMORY; status != SS_OK; ++failures) {
+    core_fail_allocation(failures + 1);
+    status = stream.add(x, SS_METHOD_STREAM_ADD);
+    ASSERT_TRUE(status == SS_OK || status == SS_ERR_NO_MEMORY);
+    if (failures > 9) break;
+  }
+  EXPECT_GT(failures, 2);
+  core_fail_allocation(1);
+  EXPECT_EQ(stream.add({}, SS_METHOD_STREAM_COMPUTE), SS_ERR_NO_MEMORY);
+  EXPECT_EQ(stream.add({}, SS_METHOD_STREAM_COMPUTE), SS_OK);
+  EXPECT_EQ(stream.results, expected.results);
+
+  Stream<T> vast(1, rows, std::numeric_limits<T>::min(), {T(0.5)});
+  EXPECT_EQ(vast.add(x, SS_METHOD_STREAM_ADD), SS_ERR_NO_MEMORY);
+}
+
+TYPED_TEST(Quantiles, OfAStreamRefuseWhatIsMissing) {
+  using T = TypeParam;
+  const i64 layout = rows, none = 1, negative = -1, two = 2, n = 1;
+  const T x = 1, wrong_order = T(1.5), order = 0;
+  T result = 0, epsilon = 0;
+  Stream<T> stream(1, rows, T(0.5), {});
+  SSTask& task = *stream.task;
+  for (auto field : {&SSTask::observation_count, &SSTask::observation_storage, &SSTask::stream_param_count,
+                     &SSTask::stream_order_count}) {
+    task.*field = nullptr;
+  }
+  task.stream_params = task.stream_orders = task.stream_quantiles = SSArray();
+  auto expect = [&](i32 status) { EXPECT_EQ(this->stream(&task, 0, 0x100, core_services()), status); };
+  expect(SS_ERR_OBSERVATION_COUNT), task.observation_count = &negative;
+  expect(SS_ERR_OBSERVATION_COUNT), task.observation_count = &n;
+  expect(SS_ERR_OBSERVATIONS), task.observations = &x;
+  expect(SS_ERR_STORAGE_POINTER), task.observation_storage = &none;
+  expect(SS_ERR_STORAGE), task.observation_storage = &layout;
+  expect(SS_ERR_STREAM_QUANTILES), task.stream_quantiles = &result;
+  expect(SS_ERR_STREAM_ORDERS), task.stream_orders = &wrong_order;
+  expect(SS_ERR_STREAM_ORDER_COUNT), task.stream_order_count = &negative;
+  expect(SS_ERR_STREAM_ORDER_COUNT), task.stream_order_count = &n;
+  expect(SS_ERR_STREAM_PARAM_COUNT), task.stream_param_count = &two;
+  expect(SS_ERR_STREAM_PARAM_COUNT_VALUE), task.stream_param_count = &n;
+  expect(SS_ERR_STREAM_ORDER_COUNT), task.stream_orders = &order;
+  expect(SS_ERR_STREAM_PARAMS), task.stream_params = &epsilon;
+  expect(SS_ERR_METHOD);
+  auto compute = [&](T e) { return epsilon = e, this->stream(&task, 0, SS_METHOD_STREAM_COMPUTE, core_services()); };
+  for (T wrong : {T(0), T(1.5), std::numeric_limits<T>::quiet_NaN()}) EXPECT_EQ(compute(wrong), SS_ERR_STREAM_EPSILON);
+  EXPECT_EQ(task.stream_state, nullptr);
+  EXPECT_EQ(compute(1), SS_OK);
+  EXPECT_EQ(result, 1);
+  EXPECT_EQ(compute(T(0.5)), SS_ERR_STREAM_EPSILON);
+  task.dimension = &two;
+  EXPECT_EQ(compute(1), SS_ERR_DIMENSION);
+}
+
+}  // namespace

@@ -1,0 +1,424 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numeric>
+#include <random>
+#include <vector>
+
+#include "core_controls.h"
+#include "pux_service.h"
+#include "statistics/robust/chi_square.h"
+#include "statistics/robust/covariance_inverse.h"
+
+namespace {
+
+constexpr i64 rows = SS_STORAGE_ROWS, columns = SS_STORAGE_COLUMNS;
+
+template <class T> struct Routines;
+#define SS_ROUTINES(P, T)                                          \
+  template <> struct Routines<T> {                                 \
+    static constexpr auto deviations = _kiv##P##SSMAD;             \
+    static constexpr auto distances = _kiv##P##SSMahDistance;      \
+    static constexpr auto outliers = _kiv##P##SSOutliersDetection; \
+    static constexpr auto robust = _kiv##P##SSRobustCovariance;    \
+    static constexpr auto test_rank = __kiv##P##TestCovRank;       \
+    static constexpr auto invert = __kiv##P##InvCov;               \
+  };
+SS_PRECISIONS(SS_ROUTINES)
+
+template <class T> struct Robust : testing::Test, Routines<T> {
+  static constexpr double tolerance = sizeof(T) == 4 ? 2e-4 : 1e-11;
+  ~Robust() {
+    core_set_threads(0), core_shuffle_items(0);
+    EXPECT_EQ(core_live_blocks(), 0);
+  }
+};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(Robust, Precisions);
+
+// A task and its observations: normal ones, each variable correlated with the one before, and the first `outliers`
+// moved away.
+template <class T> struct Data : SSTask {
+  i64 p, n, storage;
+  std::vector<T> x, weights;
+
+  Data(i64 p, i64 n, i64 storage, i64 outliers = 0) : SSTask{}, p(p), n(n), storage(storage), x(p * n) {
+    std::mt19937 engine(7);
+    std::normal_distribution<double> normal;
+    for (i64 j = 0; j < n; ++j) {
+      double last = 0;
+      for (i64 i = 0; i < p; ++i) {
+        last = 0.6 * last + normal(engine);
+        x[place(i, j)] = T((j < outliers ? 12 + 0.1 * last : last) * double(i + 1) + 3);
+      }
+    }
+    integer_width = 1;
+    dimension = &this->p, observation_count = &this->n, observations = x.data(), observation_storage = &this->storage;
+  }
+  Data(const Data&) = delete;
+
+  i64 place(i64 i, i64 j) const { return storage == rows ? i * n + j : j * p + i; }
+  double operator()(i64 i, i64 j) const { return x[place(i, j)]; }
+  void weigh() {
+    for (i64 j = 0; j < n; ++j) weights.push_back(T(1 + j % 3));
+    SSTask::weights = weights.data();
+  }
+};
+
+// Calls it with one allocation after the other failing, until it succeeds.
+void expect_no_memory(const std::function<i32()>& call) {
+  int failures = 0;
+  for (;; ++failures) {
+    core_fail_allocation(failures + 1);
+    const i32 status = call();
+    core_fail_allocation(0);
+    if (status == SS_OK) break;
+    ASSERT_EQ(status, SS_ERR_NO_MEMORY);
+    ASSERT_LT(failures, 10'000);
+  }
+  EXPECT_GT(failures, 0);
+}
+
+TEST(ChiSquare, HasItsValues) {
+  for (double x : {0.01, 0.7, 2.0, 5.5, 30.0, 200.0}) {
+    double sum = 0, term = std::exp(-x / 2);  // for an even number of degrees, that of a Poisson process
+    for (int nu = 2; nu < 60; nu += 2) {
+      sum += term, term *= x / nu;
+      EXPECT_NEAR(__kivdChi2CDF(nu, x), 1 - sum, 1e-14) << nu << ' ' << x;
+    }
+    EXPECT_NEAR(__kivdChi2CDF(1, x), std::erf(std::sqrt(x / 2)), 1e-14);
+    EXPECT_NEAR(__kivdChi2PDF(2, x), std::exp(-x / 2) / 2, 1e-10);
+  }
+  for (double nu : {1.0, 2.0, 5.0, 10.0, 99.0, 1000.0}) {
+    for (double p : {1e-6, 0.05, 0.5, 0.9, 0.999, 1 - 1e-9}) {
+      EXPECT_NEAR(__kivdChi2CDF(nu, __kivdChi2ICDF(nu, p)), p, 1e-12) << nu << ' ' << p;
+    }
+  }
+  EXPECT_NEAR(__kivdChi2ICDF(10, 0.999), 29.5882984450744, 1e-12);
+  EXPECT_EQ(__kivdChi2CDF(3, 0), 0);
+  EXPECT_EQ(__kivdChi2CDF(3, INFINITY), 1);
+  EXPECT_EQ(__kivdChi2ICDF(3, 1), INFINITY);
+  for (double p : {-0.5, 1.5, double(NAN)}) EXPECT_TRUE(std::isnan(__kivdChi2ICDF(3, p)));
+  EXPECT_TRUE(std::isnan(__kivdChi2ICDF(0, 0.5)));
+}
+
+TEST(StatisticsLogGamma, ReportsNothing) {
+  qor_pux_kernel_ClearErrStatus();
+  for (double x : {0.5, 1.0, 2.0, 17.25, 1e5, -0.5, -2.75, -20.25}) {
+    EXPECT_NEAR(__kivdLGamma(x), std::lgamma(x), 1e-14 * std::max(1.0, std::abs(std::lgamma(x)))) << x;
+  }
+  for (double x : {0.0, -0.0, -1.0, -0x1p60, 0x1p1015, double(INFINITY), -double(INFINITY)}) {
+    EXPECT_EQ(__kivdLGamma(x), INFINITY);
+  }
+  EXPECT_TRUE(std::isnan(__kivdLGamma(NAN)));
+  EXPECT_EQ(qor_pux_kernel_GetErrStatus(), PUX_STATUS_OK);
+}
+
+TYPED_TEST(Robust, InverseTimesCovarianceIsOne) {
+  using T = TypeParam;
+  for (i64 p : {1, 2, 3, 4, 9}) {
+    std::vector<T> matrix(p * p);
+    for (i64 i = 0; i < p; ++i) {
+      for (i64 k = 0; k < p; ++k) matrix[i * p + k] = i == k ? T(i + 2) : T(1) / T(1 + i + k);
+    }
+    const std::vector<T> before = matrix;
+    ASSERT_EQ(this->test_rank(p, matrix.data()), SS_OK);
+    ASSERT_EQ(this->invert(p, matrix.data()), SS_OK);
+    for (i64 i = 0; i < p; ++i) {
+      for (i64 k = 0; k < p; ++k) {
+        double sum = 0;
+        for (i64 l = 0; l < p; ++l) sum += double(before[i * p + l]) * matrix[std::min(l, k) * p + std::max(l, k)];
+        EXPECT_NEAR(sum, i == k, this->tolerance) << p;
+      }
+    }
+  }
+}
+
+TYPED_TEST(Robust, RankTestMendsOrRefuses) {
+  using T = TypeParam;
+  T one[] = {1, 1, 1, 1}, zero[4] = {}, negative = -1, nothing = 0;
+  EXPECT_EQ(this->test_rank(2, one), SS_OK);
+  EXPECT_NEAR(one[0], 1.02, 1e-6);
+  EXPECT_NEAR(one[3], 1.02, 1e-6);
+  EXPECT_EQ(this->test_rank(2, zero), SS_ERR_COVARIANCE_RANK);
+  EXPECT_EQ(this->test_rank(1, &negative), SS_ERR_COVARIANCE_RANK);
+  EXPECT_EQ(this->test_rank(1, &nothing), SS_OK);
+  EXPECT_GT(nothing, 0);
+  T indefinite[16] = {-1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 2, 0, 0, 0, 0, 3};
+  EXPECT_EQ(this->test_rank(4, indefinite), SS_OK);
+  EXPECT_EQ(this->invert(4, indefinite), SS_ERR_INVCOV_POTRF);
+}
+
+double median(std::vector<double> v) {
+  std::sort(v.begin(), v.end());
+  return (v[(v.size() - 1) / 2] + v[v.size() / 2]) / 2;
+}
+
+TYPED_TEST(Robust, AbsoluteDeviations) {
+  using T = TypeParam;
+  constexpr u64 both = SS_EST_MEDIAN_ABS_DEVIATION | SS_EST_MEAN_ABS_DEVIATION;
+  core_shuffle_items(1);
+  for (i64 p : {1, 5}) {
+    for (i64 n : {1, 10, 501}) {
+      for (i64 storage : {rows, columns}) {
+        for (bool given : {false, true}) {
+          Data<T> task(p, n, storage);
+          if (n > 1) task.weigh();
+          const std::vector<T> means(p, T(2.5));
+          const std::vector<i64> selection = {1, 0, 1, 1, 1};
+          std::vector<T> of_median(p, T(-1)), of_mean(p, T(-1));
+          task.mean = means.data(), task.variable_selection = selection.data();
+          task.median_abs_deviation = of_median.data(), task.mean_abs_deviation = of_mean.data();
+          const u64 method = SS_METHOD_FAST | (given ? u64(SS_METHOD_TWO_PASS) : 0);
+          ASSERT_EQ(this->deviations(&task, both, method, core_services()), SS_OK);
+          for (i64 i = 0; i < p; ++i) {
+            if (!selection[i]) {
+              EXPECT_EQ(of_median[i], -1);
+              EXPECT_EQ(of_mean[i], -1);
+              continue;
+            }
+            std::vector<double> v(n), distances(n);
+            double sum = 0, weight = 0, sum_of_distances = 0;
+            auto weight_of = [&](i64 j) { return n > 1 ? double(task.weights[j]) : 1.0; };
+            for (i64 j = 0; j < n; ++j) v[j] = task(i, j), sum += weight_of(j) * v[j], weight += weight_of(j);
+            const double middle = median(v), mean = given ? 2.5 : sum / weight;
+            for (i64 j = 0; j < n; ++j) {
+              distances[j] = std::abs(v[j] - middle), sum_of_distances += weight_of(j) * std::abs(v[j] - mean);
+            }
+            EXPECT_NEAR(of_median[i], median(distances), this->tolerance);
+            EXPECT_NEAR(of_mean[i], sum_of_distances / weight, this->tolerance);
+          }
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(Robust, AbsoluteDeviationsRefuseWhatIsMissing) {
+  using T = TypeParam;
+  const i32 zero = 0, one = 1, layout = rows;
+  const T x = 3;
+  T of_median = 5, of_mean = 5;
+  SSTask task{};
+  u64 estimates = SS_EST_MEDIAN_ABS_DEVIATION | SS_EST_MEAN_ABS_DEVIATION, method = SS_METHOD_TWO_PASS;
+  auto expect = [&](i32 status) { EXPECT_EQ(this->deviations(&task, estimates, method, core_services()), status); };
+  task.dimension = &zero, task.observation_count = &zero;
+  expect(SS_ERR_DIMENSION), task.dimension = &one;
+  expect(SS_ERR_OBSERVATION_COUNT), task.observation_count = &one;
+  expect(SS_ERR_STORAGE_POINTER), task.observation_storage = &one;
+  expect(SS_ERR_STORAGE), task.observation_storage = &layout;
+  expect(SS_ERR_OBSERVATIONS), task.observations = &x;
+  expect(SS_ERR_MEDIAN_ABS_DEVIATION), task.median_abs_deviation = &of_median;
+  expect(SS_ERR_METHOD), method = SS_METHOD_FAST;
+  EXPECT_EQ(of_median, 5);
+  expect(SS_ERR_MEAN_ABS_DEVIATION), task.mean_abs_deviation = &of_mean;
+  EXPECT_EQ(of_median, 0);
+  method |= SS_METHOD_TWO_PASS;
+  expect(SS_ERR_MEAN), method = SS_METHOD_FAST;
+  expect_no_memory([&] { return this->deviations(&task, estimates, method, core_services()); });
+  EXPECT_EQ(of_mean, 0);
+}
+
+// A range of observations, in both layouts and with many variables.
+TYPED_TEST(Robust, MahalanobisDistances) {
+  using T = TypeParam;
+  for (i64 p : {1, 3, 150}) {
+    for (i64 storage : {rows, columns}) {
+      Data<T> task(p, 200, storage);
+      const i64 first = 3, end = 190;
+      std::vector<T> centre(p), inverse(p * p, T(1e30)), distances(end - first + 1, T(-1));
+      for (i64 i = 0; i < p; ++i) {
+        centre[i] = T(i % 3);
+        for (i64 k = i; k < p; ++k) inverse[i * p + k] = i == k ? T(p) : T(1) / T(1 + i + k);
+      }
+      task.mahalanobis = {&first, &end, centre.data(), inverse.data(), distances.data(), nullptr, {}, nullptr};
+      ASSERT_EQ(this->distances(&task, 0, 0, nullptr), SS_OK);
+      for (i64 j = first; j < end; ++j) {
+        double square = 0;
+        for (i64 i = 0; i < p; ++i) {
+          for (i64 k = 0; k < p; ++k) {
+            square += double(inverse[std::min(i, k) * p + std::max(i, k)]) * (task(i, j) - centre[i]) *
+                      (task(k, j) - centre[k]);
+          }
+        }
+        ASSERT_NEAR(distances[j - first] / std::sqrt(square), 1, this->tolerance) << p << ' ' << j;
+      }
+      EXPECT_EQ(distances.back(), -1);
+    }
+  }
+}
+
+TYPED_TEST(Robust, FindsOutliers) {
+  using T = TypeParam;
+  for (i64 p : {1, 4, 12}) {
+    for (i64 storage : {rows, columns}) {
+      for (T start : {T(1.7), T(2)}) {
+        const i64 n = 3000, outliers = start < 2 ? 30 : 600;
+        Data<T> task(p, n, storage, outliers);
+        if (p == 4) task.weigh();
+        const T parameters[] = {start, T(0.001), T(0.001)};
+        const i64 count = 3;
+        std::vector<T> weights(n, T(-1));
+        task.outlier_params = parameters, task.outlier_param_count = &count, task.outlier_weights = weights.data();
+        ASSERT_EQ(this->outliers(&task, 0, SS_METHOD_BACON | 1, core_services()), SS_OK);
+        i64 lost = 0;
+        for (i64 j = 0; j < n; ++j) {
+          if (j < outliers) {
+            ASSERT_EQ(weights[j], 0) << j;
+          } else if (weights[j] == 0) {
+            ++lost;
+          } else {
+            ASSERT_EQ(weights[j], p == 4 ? task.weights[j] : T(1));
+          }
+        }
+        EXPECT_LT(lost, 20) << p;
+        const std::vector<T> on_threads = weights;
+        core_set_threads(1);
+        ASSERT_EQ(this->outliers(&task, 0, SS_METHOD_BACON, core_services()), SS_OK);
+        EXPECT_EQ(weights, on_threads);
+        core_set_threads(0);
+      }
+    }
+  }
+}
+
+TYPED_TEST(Robust, OutliersRefuseWhatIsMissing) {
+  using T = TypeParam;
+  Data<T> task(3, 14, 0);
+  const void* const x = task.observations;
+  std::vector<T> weights(100, T(-1));
+  u64 method = SS_METHOD_FAST;
+  auto expect = [&](i32 status) { EXPECT_EQ(this->outliers(&task, 0, method, core_services()), status); };
+  task.p = 0;
+  expect(SS_ERR_DIMENSION), task.p = 3;
+  expect(SS_ERR_OBSERVATION_COUNT), task.n = 15, task.observation_storage = nullptr;
+  expect(SS_ERR_STORAGE), task.observation_storage = &task.storage, task.storage = rows | columns;
+  expect(SS_ERR_STORAGE), task.storage = rows;
+  expect(SS_ERR_OUTLIER_WEIGHTS), task.outlier_weights = weights.data();
+  expect(SS_ERR_METHOD), method = SS_METHOD_BACON, task.observations = nullptr;
+  expect(SS_ERR_OBSERVATIONS), task.observations = x;
+  EXPECT_EQ(weights[0], -1);
+
+  Data<T> all(3, 100, rows);
+  all.outlier_weights = weights.data();
+  expect_no_memory([&] { return this->outliers(&all, 0, SS_METHOD_BACON, core_services()); });
+  std::fill(all.x.begin(), all.x.end(), T(1));
+  EXPECT_LT(this->outliers(&all, 0, SS_METHOD_BACON, core_services()), 0);
+}
+
+template <class T> struct RobustData : Data<T> {
+  i64 form = SS_MATRIX_FULL, count = 4;
+  std::vector<T> mean, covariance, parameters = {T(0.5), T(0.001), T(1e-4), T(200)};
+
+  RobustData(i64 p, i64 n, i64 storage, i64 outliers)
+      : Data<T>(p, n, storage, outliers), mean(p, T(-7)), covariance(p * p, T(-7)) {
+    this->robust_mean = mean.data(), this->robust_covariance = covariance.data(), this->robust_storage = &form;
+    this->robust_params = parameters.data(), this->robust_param_count = &count;
+  }
+};
+
+// The result is the mean and covariance of observations weighted by its own distances. The constants of the weights are
+// for these numbers of variables and observations.
+TYPED_TEST(Robust, CovarianceSolvesItsEquations) {
+  using T = TypeParam;
+  const double translation = 0.5841, width = 3.9453;
+  const i64 p = 5, n = 1000;
+  for (i64 storage : {rows, columns}) {
+    RobustData<T> task(p, n, storage, 200);
+    ASSERT_EQ(this->robust(&task, 0, SS_METHOD_TBS, core_services()), SS_OK);
+    std::vector<T> inverse = task.covariance;
+    ASSERT_EQ(this->invert(p, inverse.data()), SS_OK);
+    std::vector<double> distances(n), weights(n), mean(p), covariance(p * p);
+    for (i64 j = 0; j < n; ++j) {
+      double square = 0;
+      for (i64 i = 0; i < p; ++i) {
+        for (i64 k = 0; k < p; ++k) {
+          square +=
+              (task(i, j) - task.mean[i]) * inverse[std::min(i, k) * p + std::max(i, k)] * (task(k, j) - task.mean[k]);
+        }
+      }
+      distances[j] = std::sqrt(square);
+    }
+    std::vector<double> sorted = distances;
+    std::sort(sorted.begin(), sorted.end());
+    const i64 rank = (n + p + 1) / 2;
+    const double scale = std::sqrt(__kivdChi2ICDF(p, double(rank) / (n + 1))) / sorted[rank - 1];
+    double sum = 0, squares = 0;
+    for (i64 j = 0; j < n; ++j) {
+      const double d = distances[j] * scale, u = std::clamp((d - translation) / width, 0.0, 1.0);
+      weights[j] = (1 - u * u) * (1 - u * u);
+      sum += weights[j], squares += weights[j] * d * d;
+    }
+    EXPECT_EQ(std::accumulate(weights.begin(), weights.begin() + 200, 0.0), 0);
+    for (i64 i = 0; i < p; ++i) {
+      for (i64 j = 0; j < n; ++j) mean[i] += weights[j] * task(i, j) / sum;
+      EXPECT_NEAR(task.mean[i], mean[i], 2e-3 * (i + 1));
+    }
+    for (i64 i = 0; i < p; ++i) {
+      for (i64 k = 0; k < p; ++k) {
+        double expected = 0;
+        for (i64 j = 0; j < n; ++j) {
+          expected += p / squares * weights[j] * (task(i, j) - mean[i]) * (task(k, j) - mean[k]);
+        }
+        EXPECT_NEAR(task.covariance[i * p + k], expected, 2e-3 * (i + 1) * (k + 1));
+      }
+    }
+  }
+}
+
+TYPED_TEST(Robust, CovarianceInItsForms) {
+  using T = TypeParam;
+  for (i64 p : {1, 2, 7}) {  // two variables get weights of 1 and 0
+    RobustData<T> task(p, 2000, rows, 60);
+    ASSERT_EQ(this->robust(&task, 0, SS_METHOD_TBS, core_services()), SS_OK);
+    double variance = 0;
+    for (i64 i = 0; i < p; ++i) {
+      variance = 1 + 0.36 * variance;
+      EXPECT_NEAR(task.mean[i], 3, 0.2 * (i + 1)) << p;
+      EXPECT_NEAR(task.covariance[i * (p + 1)] / (variance * (i + 1) * (i + 1)), 1, 0.25) << p;
+    }
+    const std::vector<T> full = task.covariance;
+    core_set_threads(1);
+    for (i64 form : {SS_MATRIX_PACKED_L, SS_MATRIX_PACKED_U}) {
+      task.form = form;
+      ASSERT_EQ(this->robust(&task, 0, SS_METHOD_TBS, core_services()), SS_OK);
+      const T* packed = task.covariance.data();
+      for (i64 i = 0; i < p; ++i) {
+        for (i64 k = form == SS_MATRIX_PACKED_L ? 0 : i; k < (form == SS_MATRIX_PACKED_L ? i + 1 : p); ++k) {
+          EXPECT_NEAR(*packed++, full[i * p + k], 10 * this->tolerance * (i + 1) * (k + 1));
+        }
+      }
+    }
+    core_set_threads(0);
+  }
+}
+
+TYPED_TEST(Robust, CovarianceRefusesWhatIsMissing) {
+  using T = TypeParam;
+  RobustData<T> task(2, 40, 0, 0);
+  const void* const x = task.observations;
+  u64 method = SS_METHOD_FAST;
+  auto expect = [&](i32 status) { EXPECT_EQ(this->robust(&task, 0, method, core_services()), status); };
+  task.robust_mean = task.robust_covariance = nullptr;
+  task.p = 0;
+  expect(SS_ERR_DIMENSION), task.p = 2, task.n = 4;
+  expect(SS_ERR_OBSERVATION_COUNT), task.n = 40, task.observation_storage = nullptr;
+  expect(SS_ERR_STORAGE_POINTER), task.observation_storage = &task.storage;
+  expect(SS_ERR_STORAGE), task.storage = rows;
+  expect(SS_ERR_ROBUST_MEAN), task.robust_mean = task.mean.data();
+  expect(SS_ERR_ROBUST_COVARIANCE), task.robust_covariance = task.covariance.data(), task.robust_storage = nullptr;
+  expect(SS_ERR_STORAGE_POINTER), task.robust_storage = &task.form, task.form = -1;
+  expect(SS_ERR_STORAGE), task.form = SS_MATRIX_FULL;
+  expect(SS_ERR_METHOD), method = SS_METHOD_TBS, task.observations = nullptr;
+  expect(SS_ERR_OBSERVATIONS), task.observations = x;
+  EXPECT_EQ(task.mean[0], -7);
+  core_set_threads(1);
+  expect_no_memory([&] { return this->robust(&task, 0, method, core_services()); });
+  task.parameters[3] = 0;  // only the start, which also has nothing to go by if all observations are the same
+  std::fill(task.x.begin(), task.x.end(), T(1));
+  expect(SS_ERR_TOO_FEW_INLIERS);
+}
+
+}  // namespace

@@ -1,0 +1,126 @@
+// The arc cosine and arc sine of complex numbers, and the inverse hyperbolic functions, which are the same turned by 90
+// degrees.
+#include "vector_math/kernels/complex_elementary/logarithm_pairs.h"
+
+namespace {
+
+constexpr long double pi = 0x1.921fb54442d1846ap+1L;
+
+// The ellipse through x + iy with the foci 1 and -1, for x, y > 0. None of its sums cancels (Hull, Fairgrieve and Tang,
+// 1997).
+class Ellipse {
+ public:
+  Ellipse(long double x, long double y)
+      : x_(x),
+        y_(y),
+        right_(qor_pux_kernel_sqrtl_scalar((x + 1) * (x + 1) + y * y)),
+        left_(qor_pux_kernel_sqrtl_scalar((x - 1) * (x - 1) + y * y)),
+        axis_((right_ + left_) * 0.5L) {}
+
+  // Half the major axis. x is this times the cosine of an angle,
+  long double axis() const { return axis_; }
+  // and here is the root of axis^2 - x^2, the same times its sine.
+  long double opposite() const {
+    const long double sum = axis_ + x_, right = right_ + (x_ + 1), left = left_ - (x_ - 1);
+    if (x_ <= 1) return qor_pux_kernel_sqrtl_scalar((0.5L * sum) * (y_ * y_ / right + left));
+    return y_ * qor_pux_kernel_sqrtl_scalar(0.5L * (sum / right + sum / (left_ + (x_ - 1))));
+  }
+  // The inverse hyperbolic cosine of the axis.
+  long double size() const {
+    if (axis_ > 1.5L) return qor_pux_kernel_logl_scalar(axis_ + qor_pux_kernel_sqrtl_scalar(axis_ * axis_ - 1));
+    const long double beyond_one = x_ < 1 ? y_ * y_ / (left_ - (x_ - 1)) : (x_ - 1) + left_;
+    const long double rest = 0.5L * (y_ * y_ / (right_ + (x_ + 1)) + beyond_one);
+    return qor_pux_kernel_log1pl_scalar(rest + qor_pux_kernel_sqrtl_scalar(rest * (axis_ + 1)));
+  }
+
+ private:
+  long double x_, y_, right_, left_, axis_;
+};
+
+// A result's two parts without their signs.
+struct Polar {
+  long double angle, size;
+};
+
+// acos z = angle - i size and acosh z = size + i angle, for y >= 0.
+Polar arc_cosine(long double x, long double y) {
+  const long double a = std::fabs(x);
+  if (std::isinf(x) || std::isinf(y)) return {qor_pux_kernel_atan2l_scalar(y, x), infinity};
+  if (x == 0) return {pi / 2, qor_pux_kernel_asinhl_scalar(y)};
+  if (y == 0 && a < 1) return {qor_pux_kernel_acosl_scalar(x), 0};
+  if (y == 0 && a >= 1) return {x < 0 ? pi : 0, qor_pux_kernel_acoshl_scalar(a)};
+  const Ellipse ellipse(a, y);
+  const long double angle = a < 0.6417L * ellipse.axis() ? qor_pux_kernel_acosl_scalar(a / ellipse.axis())
+                                                         : qor_pux_kernel_atan2l_scalar(ellipse.opposite(), a);
+  return {x < 0 ? pi - angle : angle, ellipse.size()};
+}
+
+// asinh z = size + i angle, for x, y >= 0.
+Polar arc_sine(long double x, long double y) {
+  if (std::isinf(x) || std::isinf(y)) return {qor_pux_kernel_atan2l_scalar(y, x), infinity};
+  if (y == 0) return {0, qor_pux_kernel_asinhl_scalar(x)};
+  if (x == 0 && y < 1) return {qor_pux_kernel_asinl_scalar(y), 0};
+  if (x == 0 && y >= 1) return {pi / 2, qor_pux_kernel_acoshl_scalar(y)};
+  const Ellipse ellipse(y, x);
+  const long double angle = y <= 0.9L * ellipse.axis() ? qor_pux_kernel_asinl_scalar(y / ellipse.axis())
+                                                       : qor_pux_kernel_atan2l_scalar(y, ellipse.opposite());
+  return {angle, ellipse.size()};
+}
+
+}  // namespace
+
+PuxComplex16 qor_pux_kernel_cacos_scalar(PuxComplex16 z) {
+  auto [angle, size] = arc_cosine(z.re, std::fabs(z.im));
+  return rounded(angle, with_sign(size, -z.im));
+}
+
+PuxComplex16 qor_pux_kernel_cacosh_scalar(PuxComplex16 z) {
+  auto [angle, size] = arc_cosine(z.re, std::fabs(z.im));
+  return rounded(size, std::isnan(size) ? size : with_sign(angle, z.im));
+}
+
+PuxComplex16 qor_pux_kernel_casinh_scalar(PuxComplex16 z) {
+  auto [angle, size] = arc_sine(std::fabs(z.re), std::fabs(z.im));
+  return rounded(with_sign(size, z.re), with_sign(angle, z.im));
+}
+PuxComplex16 qor_pux_kernel_casin_scalar(PuxComplex16 z) { return turned<qor_pux_kernel_casinh_scalar>(z); }
+
+namespace {
+
+// The same for lanes: an ellipse through x + iy for x, y >= 0, and its size and angles.
+struct EllipseInPairs {
+  D4Pair x, opposite, size;  // the angle's adjacent and opposite sides, and the inverse hyperbolic cosine of the axis
+
+  EllipseInPairs(D4 a, D4 b) : x{in_range(a, b), D4{}} {
+    D4Pair one = {all(1.0), D4{}}, square = exact_product(b, b), plus = x + one, minus = x - one;
+    L4 inside = a < 1;
+    minus = select(inside, -minus, minus);
+    D4Pair right = root(plus * plus + square), left = root(minus * minus + square), axis = (right + left) * 0.5;
+
+    D4Pair above = square / (right + plus), long_way = left + minus, short_way = square / long_way;
+    D4Pair beyond_one = (above + select(inside, short_way, long_way)) * 0.5;  // axis - 1
+    D4Pair beyond_x = (above + select(inside, long_way, short_way)) * 0.5;    // axis - x
+    opposite = root((axis + x) * beyond_x);
+    size = ln_of_one_plus(beyond_one + root(beyond_one * (axis + one)));
+  }
+};
+
+Complex<D4Pair> acos_in_pairs(Complex<D4> z) {
+  EllipseInPairs ellipse(abs(z.re), abs(z.im));
+  return {angle(ellipse.opposite, signed_by(ellipse.x, z.re)), -signed_by(ellipse.size, z.im)};
+}
+Complex<D4Pair> acosh_in_pairs(Complex<D4> z) {
+  EllipseInPairs ellipse(abs(z.re), abs(z.im));
+  return {ellipse.size, signed_by(angle(ellipse.opposite, signed_by(ellipse.x, z.re)), z.im)};
+}
+Complex<D4Pair> asinh_in_pairs(Complex<D4> z) {
+  EllipseInPairs ellipse(abs(z.im), abs(z.re));
+  return {signed_by(ellipse.size, z.re), signed_by(angle(ellipse.x, ellipse.opposite), z.im)};
+}
+
+}  // namespace
+
+PUX_FROM_PAIRS(Acosh, qor_pux_kernel_cacosh_scalar, acosh_in_pairs, 900.0)
+PUX_FROM_PAIRS(Asinh, qor_pux_kernel_casinh_scalar, asinh_in_pairs, 900.0)
+PUX_FROM_PAIRS(Acos, qor_pux_kernel_cacos_scalar, acos_in_pairs, 900.0)
+PUX_FROM_PAIRS(Asin, qor_pux_kernel_casin_scalar, turned<asinh_in_pairs>, 924.123)
