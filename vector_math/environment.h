@@ -52,12 +52,7 @@ struct MaskedEnvironment : FpEnvironment {
   MaskedEnvironment() : FpEnvironment({0x3f, 0x3f}, masked) {}
 };
 
-// For functions that compute in extended precision: there, rounding to nearest too, whatever the caller's settings.
-struct ExtendedEnvironment : FpEnvironment {
-  ExtendedEnvironment() : FpEnvironment(extended, masked) {}
-};
-
-// For functions that compute in both.
+// For functions that also compute in extended precision.
 struct MixedEnvironment : FpEnvironment {
   MixedEnvironment() : FpEnvironment(extended, nearest(mode_flushes())) {}
 };

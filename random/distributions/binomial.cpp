@@ -62,8 +62,8 @@ struct Btpe {
   };
 };
 
-int from_hat(StreamState* stream, int n, i32* r, const Btpe& hat, i32 trials) {
-  const Law<2> law = {__kivdLn(hat.odds), {{0, 1, -1}, {double(trials), -1, -1}}};
+int from_hat(StreamState* stream, int n, i32* r, const Btpe& hat, i32 trials, double p) {
+  const Law<2> law = {__kivdLn(p / (1 - p)), {{0, 1, -1}, {double(trials), -1, -1}}};
   const Peak peak(hat.next_to_mode, hat.mode, law);
   return accept_some<512>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
     Regions<4> regions(pairs, numbers, 1, {hat.share1, hat.share2, hat.share3});
@@ -135,7 +135,7 @@ int _kiviRngBinomial(int, StreamState* stream, int n, i32* r, i32 ntrial, double
       record->btpe = Btpe(ntrial, rarer, mean);
       record->trials = trials, record->p = single_p, record->regime = Rejection;
     }
-    status = from_hat(stream, n, r, record->btpe, ntrial);
+    status = from_hat(stream, n, r, record->btpe, ntrial, rarer);
   } else {
     if (!record->is_for(Inversion, ntrial, p)) {
       record->table = Table(ntrial, rarer, mean);

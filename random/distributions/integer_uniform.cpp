@@ -2,7 +2,9 @@
 #include "random/distributions/whole_numbers.h"
 
 int _kiviRngUniform(int, StreamState* stream, int n, i32* r, i32 a, i32 b) {
-  return transform_uniform<double, 1024>(stream, n, r, a, b, [](int count, const double* x, i32* r) {
+  auto take = [&r](int count, const double* x) {
     for (int i = 0; i < count; ++i) r[i] = i32(std::floor(x[i]));
-  });
+    r += count;
+  };
+  return draw_uniform<double, 1024>(stream, n, take, a, b);
 }

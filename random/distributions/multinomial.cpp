@@ -23,7 +23,7 @@ class Trials {
   Trials(const double* cdf, int k) : cdf_(cdf), guide_(cdf, k), last_(std::bit_cast<i64>(cdf[k - 1])) {}
 
   int add(StreamState* stream, int trials, i32* counts) const {
-    return transform_uniform<double, 1024>(stream, trials, counts, 0, 1, [this, counts](int count, const double* u, i32*) {
+    return draw_uniform<double, 1024>(stream, trials, [this, counts](int count, const double* u) {
       for (int i = 0; i < count; ++i) {
         const i64 bits = std::min(std::max<i64>(std::bit_cast<i64>(u[i]), 1), last_);
         ++counts[guide_.find(std::bit_cast<double>(bits - 1))];  // the table's entry may be equal to the number
@@ -32,16 +32,17 @@ class Trials {
   }
 };
 
-// Independent Poisson counts, as long as they are too many, and single trials for what is missing.
+// Independent Poisson counts, anew if they are too many, and single trials for what is missing.
 int from_poisson(StreamState* stream, i32 trials, i32* counts, int k, const double* means, const Trials& single) {
-  i64 missing;
-  do {
+  constexpr int patience = 1000;  // at least every second time they aren't too many
+  for (int i = 0; i < patience; ++i) {
     const int status = _kiviRngPoissonV(0, stream, k, counts, means);
     if (status < 0) return status;
-    missing = trials;
-    for (int i = 0; i < k; ++i) missing -= counts[i];
-  } while (missing < 0);
-  return single.add(stream, int(missing), counts);
+    i64 missing = trials;
+    for (int j = 0; j < k; ++j) missing -= counts[j];
+    if (missing >= 0) return single.add(stream, int(missing), counts);
+  }
+  return KIV_ERR_BAD_ARGUMENT;
 }
 
 double square_root(double x) {
@@ -72,12 +73,10 @@ int _kiviRngMultinomial(int, StreamState* stream, int n, i32* r, i32 ntrial, i32
   auto* means = static_cast<double*>(qor_serv_allocate(2 * sizeof(double) * k, 128));
   if (!means) return KIV_ERR_NO_MEMORY;
   double* cdf = means + k;
-  const double total = poisson_total(ntrial, k);
   double sum = 0;
-  for (int i = 0; i < k; ++i) {
-    means[i] = total * p[i];
-    cdf[i] = sum += p[i];
-  }
+  for (int i = 0; i < k; ++i) cdf[i] = sum += p[i];
+  const double total = poisson_total(ntrial, k) / std::max(sum, 1.);  // or many trials would always be exceeded
+  for (int i = 0; i < k; ++i) means[i] = total * p[i];
   const Trials single(cdf, k);
   const bool few_trials = ntrial < 17 && k >= 16 * ntrial;
   int status = KIV_OK;

@@ -10,6 +10,9 @@ namespace {
 float gaussian_at(const i32* r) { return std::bit_cast<float>(*r); }
 float* as_floats(i32* r) { return reinterpret_cast<float*>(r); }
 
+// The whole part, or the nearest number that is a result.
+template <class T> i32 result(T x) { return i32(std::min(std::max(T(0), x), T(0x1.fffffep30))); }
+
 // The least k up to which the terms mean^k / k! reach u, a uniform number below e^mean. None is above 11.
 i32 invert_small(double mean, double u) {
   constexpr double inverse[] = {0, 1, 1. / 2, 1. / 3, 1. / 4, 1. / 5, 1. / 6, 1. / 7, 1. / 8, 1. / 9, 1. / 10, 1. / 11};
@@ -57,7 +60,7 @@ int below_100(StreamState* stream, int n, i32* r, double mean) {
   for (int i = 0; i < n; ++i) {
     const float g = gaussian_at(r + i);
     const float factor = std::fma(g, std::fma(g, std::fma(g, c[4], c[3]), c[2]), c[1]);
-    r[i] = whole(std::max(0.f, std::fma(g * c[0], factor, centre)));
+    r[i] = result(std::fma(g * c[0], factor, centre));
   }
   return status;
 }
@@ -79,7 +82,7 @@ int from_100(StreamState* stream, int n, i32* r, double lambda) {
   for (int i = 0; i < 3; ++i) c[i] = float(polynomial(correction[i], w));
   for (int i = 0; i < n; ++i) {
     const float y = gaussian_at(r + i), d = y - mean;
-    r[i] = whole(std::max(0.f, std::fma(d, std::fma(d, std::fma(d, c[2], c[1]), c[0]), y + 1)));
+    r[i] = result(std::fma(d, std::fma(d, std::fma(d, c[2], c[1]), c[0]), y + 1));
   }
   return status;
 }
@@ -92,14 +95,14 @@ i32 from_gaussian(double mean, double g) {
   const double centre = std::fma(t, row[1], (1 + mean) + row[0]), root = std::fma(t, row[3], std::sqrt(mean) + row[2]);
   double factor = 0;
   for (int i = 4; i > 0; --i) factor = std::fma(factor, g, cubic(row + 4 * i, t));
-  return i32(std::min(std::max(0., std::fma(root * g, factor, centre)), 0x1.fffffep30));
+  return result(std::fma(root * g, factor, centre));
 }
 
 // Turns the Gaussian numbers in r into results.
+constexpr int most = 2048;
 void transform(int n, i32* r, const double* means) {
   constexpr double least = 0.0625;
   constexpr double exponential[] = {0.9999999978976929, 1.000000235204182, 0.49999555884885266, 0.16669916415448055};
-  constexpr int most = 2048;
   float erf[most];
   int small[most], count = 0;
   for (int i = 0; i < n; ++i) {
@@ -126,6 +129,6 @@ int poisson_normal(StreamState* stream, int n, i32* r, double mean) {
 int _kiviRngPoissonV(int, StreamState* stream, int n, i32* r, const double* lambda) {
   const int status = _kivsRngGaussian(GaussianInverse, stream, n, as_floats(r), 0, 1);
   if (status < 0) return status;
-  for (int done = 0; done < n; done += 2048) transform(std::min(n - done, 2048), r + done, lambda + done);
+  for (int done = 0; done < n; done += most) transform(std::min(n - done, most), r + done, lambda + done);
   return status;
 }

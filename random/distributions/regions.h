@@ -56,28 +56,30 @@ template <int regions> class Regions {
   }
   PairList operator[](int region) { return from(region, region + 1); }
 
-  // The candidates that weren't rejected, in the order in which they were drawn. Returns their number.
+  // The candidates that weren't rejected, in the order in which they were drawn; the greatest i32 that a float can hold
+  // stands for all above. Returns their number.
   int gather(i32* accepted) const {
     int count = 0;
     for (int i = 0; i < pairs_; ++i) {
       const float x = x_[place_[i]];
-      add_if(x >= 0, i32(x), accepted, count);
+      add_if(x >= 0, i32(std::min(x, 0x1.fffffep30f)), accepted, count);
     }
     return count;
   }
 };
 
-// Takes the candidates' whole parts, and rejects those above the most.
-inline void truncate(PairList list, float most = 0x1.fffffep30f) {
+// Takes the candidates' whole parts, and rejects those that aren't from 0 to the most.
+inline void truncate(PairList list, float most = INFINITY) {
   for (int i = 0; i < list.count; ++i) {
     const float whole = std::trunc(list.x[i]);
-    list.x[i] = whole <= most ? whole : -1;
+    list.x[i] = (0 <= whole) & (whole <= most) ? whole : -1;
   }
 }
 
 // An exponential tail, which begins at `edge` and, among the first numbers, at `start`. `scale` is its mean distance
 // from there, negative to the left. The second number becomes its part of the hat's height.
 template <class T> void exponential_tail(PairList list, T start, T height, T scale, std::type_identity_t<T> edge) {
+  if (list.count == 0) return;
   pux::Ln(list.count, list.v, list.x);
   for (int i = 0; i < list.count; ++i) {
     list.x[i] = float(std::fma(T(list.x[i]), scale, edge));
@@ -153,7 +155,8 @@ template <int near, class Law> class Peak {
   void test(PairList list) const {
     int place[most_candidates], far[most_candidates], count = 0;
     float most[most_candidates];
-    for (int i = 0; i < list.count; ++i) place[i] = end + std::min(std::max(int(list.x[i] - mode_), -end), end);
+    for (int i = 0; i < list.count; ++i)
+      place[i] = end + int(std::min(std::max(list.x[i] - mode_, double(-end)), double(end)));
     for (int i = 0; i < list.count; ++i) most[i] = f_[place[i]];
     for (int i = 0; i < list.count; ++i) {
       list.x[i] = list.v[i] <= most[i] ? list.x[i] : -1;

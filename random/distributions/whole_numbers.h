@@ -4,23 +4,17 @@
 
 #include "random/distributions/frame.h"
 
-// x without its fraction. One that no i32 can hold gives the least i32.
-template <class T> i32 whole(T x) {
-  const bool fits = std::abs(x) < T(0x1p31);
-  const i32 result = i32(fits ? x : 0);
-  return fits ? result : INT32_MIN;
-}
-
-// Draws uniform numbers on [a, b), at most so many at once, for transform(count, u, r) to make results of them.
-template <class T, int most, class Transform>
-int transform_uniform(StreamState* stream, int n, i32* r, T a, T b, const Transform& transform) {
+// Draws uniform numbers on [a, b), at most so many at once, and hands them to take(count, u).
+template <class T, int most, class Take>
+int draw_uniform(StreamState* stream, int n, const Take& take, std::type_identity_t<T> a = 0,
+                 std::type_identity_t<T> b = 1) {
   T u[most];
   int status = KIV_OK;
-  for (int count; n > 0; n -= count, r += count) {
+  for (int count; n > 0; n -= count) {
     count = std::min(n, most);
     status = uniform(stream, count, u, a, b);
     if (status < 0) return status;
-    transform(count, u, r);
+    take(count, u);
   }
   return status;
 }
@@ -50,7 +44,8 @@ class Guide {
   Guide(const double* cdf, int size, int numbers = most) : cdf_(cdf), size_(size), parts_(numbers < most ? 1 : most) {
     for (int part = 0, k = 0; part <= parts_; ++part) start_[part] = k = search(k, double(part) / parts_);
   }
-  int find(double u) const { return search(start_[int(u * parts_)], u); }
+  // A stream that a caller feeds may give numbers outside the unit interval.
+  int find(double u) const { return search(start_[std::min(u32(int(u * parts_)), u32(parts_))], u); }
 };
 
 // Beyond a table's end, the distribution function grows until rounding stops it. Taken in order, all numbers need one
@@ -76,7 +71,7 @@ void invert_beyond(int count, int* places, const double* u, i32* r, const double
 template <int most, class Next>
 int invert(StreamState* stream, int n, i32* r, const double* cdf, int size, const Next& next) {
   const Guide guide(cdf, size, n);
-  return transform_uniform<double, most>(stream, n, r, 0, 1, [&](int count, const double* u, i32* r) {
+  return draw_uniform<double, most>(stream, n, [&](int count, const double* u) {
     int beyond[most], count_beyond = 0;
     for (int i = 0; i < count; ++i) {
       const int k = r[i] = guide.find(u[i]);
@@ -84,5 +79,6 @@ int invert(StreamState* stream, int n, i32* r, const double* cdf, int size, cons
       count_beyond += k == size;
     }
     if (count_beyond > 0) invert_beyond(count_beyond, beyond, u, r, cdf, size, next);
+    r += count;
   });
 }

@@ -1,7 +1,5 @@
 #include "statistics/robust/mahalanobis.h"
 
-#include <cmath>
-
 #include "statistics/registers.h"
 #include "statistics/ss_exports.h"
 

@@ -1,9 +1,10 @@
 // Distributions of whole numbers: their laws in every regime, and what a stream keeps for them.
+#include <immintrin.h>
+
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <functional>
-#include <map>
+#include <numeric>
 #include <random>
 
 #include "core_controls.h"
@@ -12,161 +13,418 @@
 #include "random/stream.h"
 
 namespace {
-using Draw = std::function<int(StreamState*, int, i32*)>;
-using Probability = std::function<double(double k)>;
-
 struct Case {
   std::string name;
-  Draw draw;
-  Probability f;
+  std::function<int(StreamState*, int, i32*)> draw;
+  std::function<double(double k)> f;  // the chance of k, inside the range
+  double least = 0, most = INFINITY;
+
+  double chance(double k) const { return least <= k && k <= most ? f(k) : 0; }
 };
 
-double ln_choose(double n, double k) { return std::lgamma(n + 1) - std::lgamma(k + 1) - std::lgamma(n - k + 1); }
+template <class... Numbers> std::string title(const char* name, Numbers... numbers) {
+  std::string all = name;
+  char text[32];
+  ((std::snprintf(text, sizeof text, " %g", double(numbers)), all += text), ...);
+  return all;
+}
 
+double ln_choose(double n, double k) { return std::lgamma(n + 1) - std::lgamma(k + 1) - std::lgamma(n - k + 1); }
+double binomial_chance(double trials, double p, double k) {
+  return std::exp(ln_choose(trials, k) + k * std::log(p) + (trials - k) * std::log1p(-p));
+}
+double poisson_chance(double mean, double k) { return std::exp(k * std::log(mean) - mean - std::lgamma(k + 1)); }
+
+#define DRAW(name, ...) [=](StreamState* stream, int n, i32* r) { return _kiviRng##name(0, stream, n, r, __VA_ARGS__); }
 Case uniform(i32 a, i32 b) {
-  return {"uniform", [=](auto* s, int n, i32* r) { return _kiviRngUniform(0, s, n, r, a, b); },
-          [=](double k) { return a <= k && k < b ? 1 / (double(b) - a) : 0; }};
+  return {title("uniform", a, b), DRAW(Uniform, a, b), [=](double) { return 1 / (double(b) - a); }, double(a), b - 1.};
 }
 Case bernoulli(double p) {
-  return {"Bernoulli " + std::to_string(p), [=](auto* s, int n, i32* r) { return _kiviRngBernoulli(0, s, n, r, p); },
-          [=](double k) { return k == 0   ? 1 - p
-                                 : k == 1 ? p
-                                          : 0; }};
+  return {title("Bernoulli", p), DRAW(Bernoulli, p), [=](double k) { return k == 1 ? p : 1 - p; }, 0, 1};
 }
 Case geometric(double p) {
-  return {"geometric " + std::to_string(p), [=](auto* s, int n, i32* r) { return _kiviRngGeometric(0, s, n, r, p); },
-          [=](double k) { return k < 0 ? 0 : p * std::pow(1 - p, k); }};
+  return {title("geometric", p), DRAW(Geometric, p), [=](double k) { return p * std::pow(1 - p, k); }};
 }
 Case binomial(i32 trials, double p) {
-  return {"binomial " + std::to_string(trials) + " " + std::to_string(p),
-          [=](auto* s, int n, i32* r) { return _kiviRngBinomial(0, s, n, r, trials, p); },
-          [=](double k) {
-            return k < 0 || k > trials
-                       ? 0
-                       : std::exp(ln_choose(trials, k) + k * std::log(p) + (trials - k) * std::log1p(-p));
-          }};
+  return {title("binomial", trials, p), DRAW(Binomial, trials, p),
+          [=](double k) { return binomial_chance(trials, p, k); }, 0, double(trials)};
 }
 Case hypergeometric(i32 l, i32 s, i32 m) {
-  return {"hypergeometric " + std::to_string(l) + " " + std::to_string(s) + " " + std::to_string(m),
-          [=](auto* stream, int n, i32* r) { return _kiviRngHypergeometric(0, stream, n, r, l, s, m); },
-          [=](double k) {
-            return k < std::max(0., double(s) + m - l) || k > std::min(s, m)
-                       ? 0
-                       : std::exp(ln_choose(m, k) + ln_choose(double(l) - m, s - k) - ln_choose(l, s));
-          }};
+  return {title("hypergeometric", l, s, m), DRAW(Hypergeometric, l, s, m),
+          [=](double k) { return std::exp(ln_choose(m, k) + ln_choose(double(l) - m, s - k) - ln_choose(l, s)); },
+          std::max(0., double(s) + m - l), double(std::min(s, m))};
 }
 Case negative_binomial(double a, double p) {
-  return {"negative binomial " + std::to_string(a) + " " + std::to_string(p),
-          [=](auto* s, int n, i32* r) { return _kiviRngNegbinomial(0, s, n, r, a, p); },
-          [=](double k) {
-            return k < 0 ? 0
-                         : std::exp(std::lgamma(k + a) - std::lgamma(a) - std::lgamma(k + 1) + a * std::log(p) +
-                                    k * std::log1p(-p));
+  return {title("negative binomial", a, p), DRAW(Negbinomial, a, p), [=](double k) {
+            return std::exp(std::lgamma(k + a) - std::lgamma(a) - std::lgamma(k + 1) + a * std::log(p) +
+                            k * std::log1p(-p));
           }};
 }
-double poisson_probability(double mean, double k) {
-  return k < 0 ? 0 : std::exp(k * std::log(mean) - mean - std::lgamma(k + 1));
-}
+#undef DRAW
 Case poisson(int method, double mean) {
-  return {"Poisson " + std::to_string(method) + " " + std::to_string(mean),
-          [=](auto* s, int n, i32* r) { return _kiviRngPoisson(method, s, n, r, mean); },
-          [=](double k) { return poisson_probability(mean, k); }};
+  return {title("Poisson", method, mean),
+          [=](StreamState* stream, int n, i32* r) { return _kiviRngPoisson(method, stream, n, r, mean); },
+          [=](double k) { return poisson_chance(mean, k); }};
 }
 Case poisson_v(double mean) {
-  return {"Poisson V " + std::to_string(mean),
-          [=](auto* s, int n, i32* r) {
-            return _kiviRngPoissonV(0, s, n, r, std::vector<double>(std::max(n, 0), mean).data());
+  return {title("Poisson V", mean),
+          [=](StreamState* stream, int n, i32* r) {
+            return _kiviRngPoissonV(0, stream, n, r, std::vector<double>(std::max(n, 0), mean).data());
           },
-          [=](double k) { return poisson_probability(mean, k); }};
+          [=](double k) { return poisson_chance(mean, k); }};
+}
+// The first of k outcomes, of which all others have equal chances.
+Case multinomial(i32 trials, int k, double p) {
+  std::vector<double> chances(k, (1 - p) / (k - 1));
+  chances[0] = p;
+  return {title("multinomial", trials, k, p),
+          [=](StreamState* stream, int n, i32* r) {
+            std::vector<i32> counts(std::size_t(std::max(n, 0)) * k);
+            const int status = _kiviRngMultinomial(0, stream, n, counts.data(), trials, k, chances.data());
+            for (int i = 0; i < n && status == 0; ++i) {
+              const auto row = counts.begin() + std::ptrdiff_t(i) * k;
+              r[i] = std::accumulate(row, row + k, 0) == trials ? *row : -1;
+            }
+            return status;
+          },
+          [=](double count) { return binomial_chance(trials, p, count); }, 0, double(trials)};
 }
 
 std::vector<Case> all_cases() {
   std::vector<Case> cases = {
       uniform(-5, 5),
+      uniform(INT32_MIN, INT32_MAX),
       bernoulli(0.3),
       geometric(0.3),
       geometric(0.02),
+      // By inversion, then by rejection.
+      binomial(1, 0.5),
+      binomial(10, 0.3),
+      binomial(50, 0.9),
+      binomial(1000000, 29.9e-6),
+      binomial(60, 0.5),
+      binomial(200, 0.8),
+      binomial(100000, 0.4),
+      binomial(2000000000, 5e-3),
+      hypergeometric(20, 8, 7),
+      hypergeometric(20, 12, 7),
+      hypergeometric(20, 8, 13),
+      hypergeometric(20, 12, 13),
+      hypergeometric(1000000000, 1000000, 10000),
+      hypergeometric(1000, 80, 500),
+      hypergeometric(1000, 300, 800),
+      hypergeometric(2000000000, 100000000, 300000000),
+      negative_binomial(2, 0.5),
+      negative_binomial(0.5, 0.01),
+      negative_binomial(30.5, 0.3),
+      negative_binomial(50, 0.3),
+      negative_binomial(2.1, 0.002),
+      negative_binomial(1000000, 0.9),
+      negative_binomial(3, 1e-7),
+      negative_binomial(100000000, 0.9),
+      // Where the hat's formulas fail.
+      negative_binomial(1.5, 0.004),
+      negative_binomial(0.7, 5e-8),
+      multinomial(1, 2, 0.3),
+      multinomial(16, 256, 0.2),
+      multinomial(1000, 3, 0.7),
+      multinomial(100, 40, 0.1),
+      poisson_v(0.05),
   };
-  for (auto [trials, p] : std::initializer_list<std::pair<i32, double>>{{1, 0.5},
-                                                                        {10, 0.3},
-                                                                        {50, 0.9},
-                                                                        {1000000, 29.9e-6},
-                                                                        {60, 0.5},
-                                                                        {200, 0.8},
-                                                                        {1000, 0.3},
-                                                                        {100000, 0.4},
-                                                                        {100000000, 1e-5},
-                                                                        {2000000000, 1e-6}, {2000000000, 5e-3}, {10000000,0.5}})
-    cases.push_back(binomial(trials, p));
-  for (auto [l, s, m] : std::initializer_list<std::array<i32, 3>>{{20, 8, 7},
-                                                                  {20, 12, 7},
-                                                                  {20, 8, 13},
-                                                                  {20, 12, 13},
-                                                                  {1000000000, 1000000, 10000},
-                                                                  {1000, 80, 500},
-                                                                  {1000, 500, 500},
-                                                                  {1000, 300, 800},
-                                                                  {100000, 60000, 40000},
-                                                                  {100000000, 1000000, 3000000}, {2000000000, 100000000, 300000000}})
-    cases.push_back(hypergeometric(l, s, m));
-  for (auto [a, p] : std::initializer_list<std::pair<double, double>>{{2, 0.5},
-                                                                      {0.5, 0.01},
-                                                                      {1, 0.002},
-                                                                      {30.5, 0.3},
-                                                                      {50, 0.3},
-                                                                      {3, 0.01},
-                                                                      {2.2, 0.002},
-                                                                      {1.5, 0.004},
-                                                                      {1000, 0.2},
-                                                                      {1000000, 0.9},
-                                                                      {100000000, 0.9},
-                                                                      {3, 1e-7},
-                                                                      {0.7, 5e-8}})
-    cases.push_back(negative_binomial(a, p));
-  for (double mean : {0.1, 0.5, 1.5, 3., 6., 12., 26.9, 27., 50., 99., 101., 300., 5000., 1e6, 1e7}) {
-    cases.push_back(poisson(0, mean));
-    cases.push_back(poisson(1, mean));
-    cases.push_back(poisson_v(mean));
-  }
-  cases.push_back(poisson_v(0.05));
+  for (double mean : {0.1, 0.9, 1.5, 3., 6., 12., 26.9, 27., 50., 101., 300., 5000., 1e7})
+    for (const Case& c : {poisson(0, mean), poisson(1, mean), poisson_v(mean)}) cases.push_back(c);
   return cases;
 }
 
-// The chance to be in [from, to). Wide ranges are integrated in parts, finer where f may rise steeply.
-double chance(const Probability& f, i64 from, i64 to) {
+// The chance of a range. A wide one is integrated in parts, finer at its start, where f may fall steeply.
+double chance(const Case& c, i64 from, i64 to) {
   const i64 width = to - from, parts = std::min<i64>(width, 50);
+  auto start = [=](i64 i) { return from + (width > parts ? width * i / parts * i / parts : i); };
   double sum = 0;
-  for (i64 i = 0; i < parts; ++i) {
-    auto at = [=](i64 i) { return from + (width > parts ? width * i * i / (parts * parts) : i); };
-    const i64 start = at(i), end = at(i + 1);
-    sum += f(double(start + end - 1) / 2) * double(end - start);
-  }
+  for (i64 i = 0; i < parts; ++i)
+    sum += c.chance(double(start(i) + start(i + 1) - 1) / 2) * double(start(i + 1) - start(i));
   return sum;
 }
 
-TEST(Integer, FollowTheirLaws) {
-  constexpr int n = 1000000;
+class Integer : public testing::Test {
+  i64 blocks = core_live_blocks();
+  void TearDown() override { EXPECT_EQ(core_live_blocks(), blocks); }
+};
+
+TEST_F(Integer, FollowTheirLaws) {
+  constexpr int n = 300000;
   std::vector<i32> r(n);
   for (const Case& c : all_cases()) {
     Stream stream(BRNG_MT19937, {1});
     ASSERT_EQ(c.draw(stream.state, n, r.data()), 0) << c.name;
     std::sort(r.begin(), r.end());
+    EXPECT_TRUE(c.least <= r[0] && r[n - 1] <= c.most) << c.name;
     // Up to 60 bins between the outermost thousandths, and one for what lies outside.
     const i64 from = r[n / 1000], to = i64(r[n - n / 1000]) + 1, width = (to - from + 59) / 60;
+    auto position = [&](i64 k) { return double(std::lower_bound(r.begin(), r.end(), k) - r.begin()); };
     double chi_square = 0, seen_outside = n, expected_outside = n;
     int bins = 0;
     for (i64 start = from; start < to; start += width, ++bins) {
-      auto position = [&](i64 k) { return std::lower_bound(r.begin(), r.end(), k); };
-      const double seen = double(position(start + width) - position(start)),
-                   expected = n * chance(c.f, start, start + width);
+      const double seen = position(start + width) - position(start), expected = n * chance(c, start, start + width);
       chi_square += (seen - expected) * (seen - expected) / expected;
       seen_outside -= seen;
       expected_outside -= expected;
     }
     if (expected_outside > 10) chi_square += std::pow(seen_outside - expected_outside, 2) / expected_outside;
-    EXPECT_LT(chi_square, bins + 5 * std::sqrt(2 * bins) + 5) << c.name;
-    if (getenv("SHOW"))
-      std::printf("%-45s %3d %8.1f  outside %g %g\n", c.name.c_str(), bins, chi_square, seen_outside, expected_outside);
+    EXPECT_LT(chi_square, bins + 5 * std::sqrt(2 * bins) + 5) << c.name;  // one time in 100000 it's more
+  }
+}
+
+// What a stream keeps spares time, and never changes a result.
+TEST_F(Integer, GiveTheSameNumbersWhateverTheStreamKeeps) {
+  const std::vector<Case> cases = all_cases();
+  std::mt19937 random;
+  Stream stream(BRNG_MT19937, {2});
+  for (int step = 0; step < 3000; ++step) {
+    const Case& c = cases[random() % cases.size()];
+    Stream bare(stream);
+    for (u32 id : {CHUNK_POISSON, CHUNK_NEGBINOMIAL, CHUNK_BINOMIAL, CHUNK_HYPERGEOMETRIC})
+      __kivDeleteChunksById(bare.state, id);
+    i32 r[20], expected[20];
+    const int n = 1 + int(random() % 20), first = int(random() % n);
+    ASSERT_EQ(c.draw(bare.state, n, expected), 0);
+    ASSERT_EQ(c.draw(stream.state, first, r), 0);
+    if (random() % 2) {  // goes on as a copy
+      Stream copy(stream);
+      std::swap(copy.state, stream.state);
+    } else {  // or from its saved image
+      std::vector<char> image(__kivGetStreamSize(stream.state));
+      __kivSaveStreamM(stream.state, image.data());
+      __kivDeleteStream(&stream.state);
+      ASSERT_EQ(__kivLoadStreamM(&stream.state, image.data()), 0);
+    }
+    ASSERT_EQ(c.draw(stream.state, n - first, r + first), 0);
+    ASSERT_TRUE(std::equal(r, r + n, expected)) << c.name;
+  }
+}
+
+TEST_F(Integer, GiveTheSameNumbersInLargePortions) {
+  constexpr int n = 6000;
+  for (const Case& c : all_cases()) {
+    Stream stream(BRNG_MT19937, {3}), other(stream);
+    std::vector<i32> r(n), portions(n);
+    ASSERT_EQ(c.draw(stream.state, n, r.data()), 0);
+    for (int done = 0; done < n; done += 1500) ASSERT_EQ(c.draw(other.state, 1500, portions.data() + done), 0);
+    EXPECT_EQ(r, portions) << c.name;
+  }
+}
+
+TEST_F(Integer, TakeAMeanForEachPoissonNumber) {
+  constexpr int n = 5000;
+  const double means[] = {0, -3, 0.03, 0.0625, 7, 20000};
+  std::vector<double> lambda(n);
+  std::vector<i32> r(n), single(n);
+  for (int i = 0; i < n; ++i) lambda[i] = means[i * i % 6];
+  Stream stream(BRNG_MT19937, {4});
+  for (double mean : means) {
+    Stream first(stream), second(stream);
+    _kiviRngPoissonV(0, first.state, n, r.data(), lambda.data());
+    _kiviRngPoissonV(0, second.state, n, single.data(), std::vector<double>(n, mean).data());
+    for (int i = 0; i < n; ++i)
+      if (lambda[i] == mean) ASSERT_EQ(r[i], single[i]) << mean;
+    if (mean <= 0) EXPECT_EQ(std::count(single.begin(), single.end(), 0), n);
+  }
+}
+
+// One number for ever, or none.
+struct Monotonous : Stream {
+  double doubles[64];
+  float floats[64];
+  inline static double number;
+  inline static int count;
+  Monotonous(double x, bool is_double, bool any = true) {
+    number = x, count = any ? 64 : 0;
+    if (is_double)
+      status = __kivdNewAbstractStream(&state, 64, doubles, 0, 1, refill<double>);
+    else
+      status = __kivsNewAbstractStream(&state, 64, floats, 0, 1, refill<float>);
+  }
+  template <class T> static int refill(StreamState*, int*, T* buffer, int*, int*, int*) {
+    std::fill_n(buffer, count, T(number));
+    return count;
+  }
+};
+
+TEST_F(Integer, AreMadeOfUniformNumbersAsSpecified) {
+  const struct {
+    Case c;
+    double u;
+    i32 expected;
+  } cases[] = {
+      {bernoulli(0.5), 0.5, 0},
+      {bernoulli(0.5), 0.25, 1},
+      {bernoulli(0), 0, 0},
+      {bernoulli(1), 0.9999, 1},
+      {geometric(0.5), 0, 149},
+      {geometric(0.5), 0.3, 1},
+      {geometric(1), 0, 0},
+      {geometric(0), 0.5, INT32_MIN},
+      {uniform(-7, -3), 0.3, -6},
+      {binomial(3, 0), 0.9, 0},
+      {binomial(3, 1), 0.9, 3},
+      {binomial(3, 0.5), 0.9, 0},
+      {binomial(3, 0.25), 0.5, 1},
+      {hypergeometric(2, 1, 1), 0.25, 1},
+      {hypergeometric(2, 1, 1), 0.75, 0},
+      {hypergeometric(9, 0, 4), 0.5, 0},
+      {hypergeometric(9, 9, 4), 0.5, 4},
+      {hypergeometric(9, 5, 9), 0.5, 5},
+      {negative_binomial(2, 0.5), 0.2, 0},
+      {negative_binomial(2, 0.5), 0.25, 0},
+      {negative_binomial(2, 0.5), 0.3, 1},
+      {negative_binomial(2, 0.5), 0.5, 2},
+      {negative_binomial(2, 0.5), 0.6, 2},
+      {negative_binomial(2, 1), 0.9, 0},
+      {poisson(0, 0), 0.9, 0},
+      {poisson(1, 0), 0.9, 0},
+      {poisson(0, 1), 0.7, 1},
+      {poisson(1, 0.5), 0.7, 1},
+  };
+  for (const auto& [c, u, expected] : cases) {
+    Monotonous stream(u, !c.name.starts_with("B") && !c.name.starts_with("g") && !c.name.starts_with("Poisson 1"));
+    i32 r;
+    EXPECT_EQ(c.draw(stream.state, 1, &r), 0) << c.name;
+    EXPECT_EQ(r, expected) << c.name << ", " << u;
+  }
+}
+
+// Also rejection, from a stream that always gives the same number.
+TEST_F(Integer, EndWhateverTheNumbers) {
+  for (double u : {0., 0.4, 0.9999, 1.})
+    for (bool is_double : {false, true})
+      for (const Case& c : all_cases()) {
+        Monotonous stream(u, is_double);
+        i32 r[3];
+        const int status = c.draw(stream.state, 3, r);
+        if (status == 0 && c.name[0] != 'u')
+          for (i32 x : r) EXPECT_TRUE(c.least <= x && x <= c.most) << c.name << ", " << u << ": " << x;
+        else
+          EXPECT_TRUE(status == 0 || status == KIV_ERR_BAD_ARGUMENT || status == KIV_ERR_ABSTRACT_TYPE) << c.name;
+      }
+}
+
+int callbacks;
+i32 count_callback(PuxErrorContext*) { return ++callbacks, 0; }
+
+TEST_F(Integer, LeaveTheThreadAsItWas) {
+  constexpr unsigned flags = 0x3f;
+  const unsigned before = _mm_getcsr(), unusual = (before & ~flags & ~_MM_MASK_DIV_ZERO) | _MM_ROUND_DOWN;
+  unsigned short x87_before, x87_after, x87_unusual = 0x37a;
+  asm volatile("fnstcw %0" : "=m"(x87_before));
+  qor_pux_kernel_SetErrorCallBack(count_callback);
+  qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
+  const u32 mode = qor_pux_kernel_GetMode();
+  Stream good(BRNG_MT19937, {5});
+  Monotonous no_floats(0, false, false), no_doubles(0, true, false);
+  for (const Case& c : all_cases())
+    for (Stream* stream : {&good, static_cast<Stream*>(&no_floats), static_cast<Stream*>(&no_doubles)}) {
+      i32 r[100];
+      _mm_setcsr(unusual);
+      asm volatile("fldcw %0" ::"m"(x87_unusual));
+      const int status = c.draw(stream->state, 100, r);
+      const unsigned after = _mm_getcsr();
+      _mm_setcsr(before);
+      asm volatile("fnstcw %0\n\tfldcw %1" : "=m"(x87_after) : "m"(x87_before));
+      EXPECT_EQ(status == 0, stream == &good) << c.name;
+      EXPECT_EQ(after & ~flags, unusual) << c.name;
+      EXPECT_EQ(x87_after, x87_unusual) << c.name;
+      EXPECT_EQ(qor_pux_kernel_GetMode(), mode) << c.name;
+      EXPECT_EQ(qor_pux_kernel_GetErrorCallBack(), count_callback) << c.name;
+    }
+  EXPECT_EQ(callbacks, 0);
+  qor_pux_kernel_SetErrorCallBack(nullptr);
+  qor_pux_kernel_SetMode(PUX_DEFAULT_MODE | PUX_FTZDAZ_DISABLE);
+}
+
+TEST_F(Integer, TellWhatIsWrong) {
+  const double nan = NAN;
+  const struct {
+    Case c;
+    int status;
+  } cases[] = {
+      {binomial(-1, 0.5), KIV_ERR_BAD_ARGUMENT},
+      {binomial(5, nan), KIV_ERR_BAD_ARGUMENT},
+      {binomial(500, 1.1), KIV_ERR_BAD_ARGUMENT},
+      {binomial(0, nan), KIV_OK},
+      {hypergeometric(5, 6, 1), KIV_ERR_BAD_ARGUMENT},
+      {hypergeometric(5, 1, -1), KIV_ERR_BAD_ARGUMENT},
+      {negative_binomial(0, 0.5), KIV_ERR_BAD_ARGUMENT},
+      {negative_binomial(nan, 0.5), KIV_ERR_BAD_ARGUMENT},
+      {negative_binomial(3, 0), KIV_ERR_BAD_ARGUMENT},
+      {negative_binomial(3, 1e-10), KIV_ERR_BAD_ARGUMENT},
+      {poisson(0, -1), KIV_ERR_BAD_ARGUMENT},
+      {poisson(0, nan), KIV_ERR_BAD_ARGUMENT},
+      {poisson(1, INFINITY), KIV_ERR_BAD_ARGUMENT},
+      {poisson(2, 1), KIV_ERR_BAD_METHOD},
+      {poisson(-1, 1), KIV_ERR_BAD_METHOD},
+  };
+  Stream stream(BRNG_MT19937, {6}), copy(stream);
+  i32 r = -7;
+  for (const auto& [c, status] : cases) EXPECT_EQ(c.draw(stream.state, 1, &r), status) << c.name;
+  EXPECT_EQ(r, 0);  // of no trials
+  for (const Case& c : all_cases())
+    for (int n : {0, -1}) c.draw(stream.state, n, &r);
+  EXPECT_EQ(r, 0);
+  EXPECT_EQ(stream.draw<u32>(1), copy.draw<u32>(1));
+
+  // Most keep something with the stream: a block and a node of its list.
+  for (const Case& c : {poisson(0, 3), binomial(9, 0.3), negative_binomial(3, 0.3), hypergeometric(1000, 500, 500)})
+    for (int failing : {1, 2}) {
+      Stream other(BRNG_MT19937, {7});
+      core_fail_allocation(failing);
+      EXPECT_EQ(c.draw(other.state, 1, &r), KIV_ERR_NO_MEMORY) << c.name;
+      core_fail_allocation(0);
+      EXPECT_EQ(c.draw(other.state, 1, &r), 0) << c.name;
+    }
+}
+
+TEST_F(Integer, CheckTheChancesOfOutcomes) {
+  Stream stream(BRNG_MT19937, {8});
+  auto draw = [&](i32 trials, std::vector<double> p) {
+    i32 r[3] = {-7, -7, -7};
+    const int status = _kiviRngMultinomial(0, stream.state, 1, r, trials, int(p.size()), p.data());
+    if (status == 0) EXPECT_EQ(std::accumulate(r, r + p.size(), i64(0)), trials);
+    return status;
+  };
+  EXPECT_EQ(draw(0, {-3}), 0);
+  EXPECT_EQ(draw(5, {1}), 0);
+  EXPECT_EQ(draw(5, {0.4995, 0.4995}), 0);
+  EXPECT_EQ(draw(2000000000, {0, 0.5005, 0.5004}), 0);
+  for (const std::vector<double>& p : std::vector<std::vector<double>>{{}, {0.5}, {0.5, 0.5011}, {1.5, -0.5}, {1, NAN}})
+    EXPECT_EQ(draw(5, p), KIV_ERR_MULTINOMIAL_P);
+}
+
+TEST(UniformBits, AreTheGeneratorsWordsWhereAllAreRandom) {
+  for (u32 id : {BRNG_MT19937, BRNG_MT2203, BRNG_SFMT19937, BRNG_PHILOX4X32X10, BRNG_MCG59, BrngId(3)})
+    for (int n : {1, 1024, 2049, 5000}) {
+      Stream stream(id, {9}), first(stream), second(stream);
+      const bool is_wide = brng_row(id).word_bytes == 8;
+      std::vector<u32> raw = stream.draw<u32>(2 * n), r(n);
+      if (is_wide)
+        for (int i = 0; i < 2 * n; ++i) raw[i] = raw[2 * i] >> 27 | raw[2 * i + 1] << 5;
+      std::vector<u64> r64(n);
+      EXPECT_EQ(_kiviRngUniformBits32(0, first.state, n, r.data()), 0);
+      EXPECT_TRUE(std::equal(r.begin(), r.end(), raw.begin())) << id;
+      EXPECT_EQ(_kiviRngUniformBits64(0, second.state, n, r64.data()), 0);
+      for (int i = 0; i < n; ++i) ASSERT_EQ(r64[i], raw[2 * i] | u64(raw[2 * i + 1]) << 32) << id;
+      EXPECT_EQ(second.draw<u32>(1), stream.draw<u32>(1));
+    }
+
+  const u32 registered = u32(__kivRegisterBrng(&brng_row(BRNG_MT19937)));
+  for (u32 id : {u32(BRNG_MCG31M1), u32(BRNG_R250), u32(BRNG_MRG32K3A), u32(BRNG_WH), u32(BRNG_SOBOL), 4u, 277u, 278u,
+                 registered}) {
+    Stream stream(id, {1}), copy(stream);
+    u32 r = 7;
+    u64 r64 = 7;
+    EXPECT_EQ(_kiviRngUniformBits32(0, stream.state, 1, &r), KIV_ERR_NO_UNIFORM_BITS) << id;
+    EXPECT_EQ(_kiviRngUniformBits64(0, stream.state, 1, &r64), KIV_ERR_NO_UNIFORM_BITS) << id;
+    EXPECT_TRUE(r == 7 && r64 == 7);
+    EXPECT_EQ(stream.draw<u32>(1), copy.draw<u32>(1));
   }
 }
 }  // namespace

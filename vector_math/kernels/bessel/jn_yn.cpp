@@ -1,4 +1,6 @@
-// The Bessel functions of whole order. Single precision too is computed in double, and rounded once.
+// The Bessel functions of whole order. Single precision too is computed in double, and rounded once. In double
+// precision errors grow with the order: the largest found are 7 ulp up to order 10 and 36 ulp at 300. Beyond x = n
+// that's in terms of the wave's size, not of a result near a zero.
 #include "vector_math/exports.h"
 #include "vector_math/kernels/bessel/bessel.h"
 
