@@ -35,8 +35,8 @@ PuxComplex16 qor_pux_kernel_clog10_scalar(PuxComplex16 z) {
   return rounded((0.5L * log_of_norm(z.re, z.im)) * log10_e, qor_pux_kernel_atan2l_scalar(z.im, z.re) * log10_e);
 }
 
-// exp(b ln a). GCC 12 would join the parts of the product in one register, and fuse their operations there.
-[[gnu::optimize("no-tree-slp-vectorize")]] PuxComplex16 qor_pux_kernel_cpow_scalar(PuxComplex16 a, PuxComplex16 b) {
+// exp(b ln a).
+PuxComplex16 qor_pux_kernel_cpow_scalar(PuxComplex16 a, PuxComplex16 b) {
   auto [size, angle] = qor_pux_kernel_clog_scalar(a);
   return qor_pux_kernel_cexp_scalar({b.re * size - b.im * angle, b.re * angle + b.im * size});
 }
