@@ -3,6 +3,7 @@
 #include <gsl/gsl_randist.h>
 
 #include <array>
+#include <memory>
 #include <random>
 #include <vector>
 
@@ -96,15 +97,16 @@ void compare_integers() {
     compare<i32>(("hypergeometric " + std::to_string(l)).c_str(),
                  [=](StreamState* s, int n, i32* r) { _kiviRngHypergeometric(0, s, n, r, l, s1, m); },
                  [=](gsl_rng* g) { return gsl_ran_hypergeometric(g, m, l - m, s1); });
-  static constexpr double chances[] = {0.2, 0.3, 0.5};
-  compare<i32>(
-      "multinomial",  // numbers, not vectors
-      [](StreamState* s, int n, i32* r) { _kiviRngMultinomial(0, s, n / 3, r, 1000, 3, chances); },
-      [](gsl_rng* g) {
-        static unsigned vector[3], next = 3;
-        if (next == 3) gsl_ran_multinomial(g, 3, 1000, chances, vector), next = 0;
-        return vector[next++];
-      });
+  for (int k : {3, 20}) {  // numbers, not vectors
+    const std::vector<double> chances(k, 1. / k);
+    compare<i32>(("multinomial " + std::to_string(k)).c_str(),
+                 [=](StreamState* s, int n, i32* r) { _kiviRngMultinomial(0, s, n / k, r, 1000, k, chances.data()); },
+                 [=, vector = std::make_shared<std::vector<unsigned>>(k), next = std::make_shared<int>()](gsl_rng* g) {
+                   if (*next == 0) gsl_ran_multinomial(g, k, 1000, chances.data(), vector->data());
+                   *next = (*next + 1) % k;
+                   return (*vector)[*next];
+                 });
+  }
 }
 
 const int registered = [] {

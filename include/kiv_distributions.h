@@ -1,5 +1,5 @@
 // Numbers of many distributions, drawn from any stream: `n` of them into `r`. Every routine returns a KivStatus, or
-// the negative status of the stream's generator. Parameters aren't checked.
+// the negative status of the stream's generator. Few parameters are checked.
 #pragma once
 #include "kiv_types.h"
 

@@ -118,7 +118,7 @@ template <class T> class FromGaussian {
     kept->u = -1;
     if (n <= 0) return KIV_OK;
 
-    while (n > 0) {
+    for (int failed = 0; n > 0;) {
       const int drawn = (std::min(n - left_over, most) + 1) / 2 * 2, candidates = std::min(n, most);
       if (drawn > 0) status = draw(stream, drawn, x + left_over, u + left_over);
       if (status < 0) return status;
@@ -128,6 +128,8 @@ template <class T> class FromGaussian {
       n -= accepted;
       x[0] = x[candidates];
       u[0] = u[candidates];
+      failed = accepted ? 0 : failed + candidates;
+      if (failed >= patience) return KIV_ERR_BAD_ARGUMENT;
     }
     if (left_over) *kept = {u[0], x[0]};
     return status;

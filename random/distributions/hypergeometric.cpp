@@ -94,7 +94,7 @@ struct Hat {
   float left, right;  // of the flat part
   float at_mode[4];   // the numbers whose factorials are in f(mode), and a half
   float left_slope, right_slope, inverse_left_slope, inverse_right_slope;
-  double ln_mode;  // the logarithms of these factorials
+  double ln_mode;  // the sum of these factorials' logarithms
   Neighbours<float, 64> next_to_mode;
 
   static i32 bytes(const Reduced&) { return sizeof(Hat); }

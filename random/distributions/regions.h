@@ -1,5 +1,7 @@
 // Rejection from a hat function over several regions: where a pair's first uniform number falls says how it makes a
 // candidate, and the second one helps to decide on it. Include it first.
+//
+// Streams keep the hats, and carry them when they are saved. So their fields stay as they are, needed or not.
 #pragma once
 
 // GCC doesn't vectorise loops with a choice as long as comparisons may raise exceptions.

@@ -10,12 +10,12 @@ template <class T> void raise(int n, T* x, T exponent) {
 }
 
 constexpr int most_pairs = 512;
+constexpr int patience = 1 << 20;  // when so many candidates fail in a row, the parameters allow none
 
 // take(pairs, u, x) makes a candidate of each pair in u, gathers the accepted ones in x and returns their number.
 // Whole numbers come from floats.
 template <int most = most_pairs, class R, class Take>
 int accept_some(StreamState* stream, int n, R* r, const Take& take) {
-  constexpr int patience = 1 << 20;  // when so many candidates fail in a row, the parameters allow none
   std::conditional_t<std::is_integral_v<R>, float, R> u[2 * most];
   R x[most];
   int status = KIV_OK;

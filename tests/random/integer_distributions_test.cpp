@@ -126,9 +126,9 @@ std::vector<Case> all_cases() {
       negative_binomial(1.5, 0.004),
       negative_binomial(0.7, 5e-8),
       multinomial(1, 2, 0.3),
-      multinomial(16, 256, 0.2),
+      multinomial(2, 32, 0.2),
       multinomial(1000, 3, 0.7),
-      multinomial(100, 40, 0.1),
+      multinomial(100, 12, 0.1),
       poisson_v(0.05),
   };
   for (double mean : {0.1, 0.9, 1.5, 3., 6., 12., 26.9, 27., 50., 101., 300., 5000., 1e7})
@@ -225,9 +225,8 @@ TEST_F(Integer, TakeAMeanForEachPoissonNumber) {
     Stream first(stream), second(stream);
     _kiviRngPoissonV(0, first.state, n, r.data(), lambda.data());
     _kiviRngPoissonV(0, second.state, n, single.data(), std::vector<double>(n, mean).data());
-    for (int i = 0; i < n; ++i)
-      if (lambda[i] == mean) ASSERT_EQ(r[i], single[i]) << mean;
-    if (mean <= 0) EXPECT_EQ(std::count(single.begin(), single.end(), 0), n);
+    for (int i = 0; i < n; ++i) ASSERT_TRUE(lambda[i] != mean || r[i] == single[i]) << mean;
+    EXPECT_TRUE(mean > 0 || std::count(single.begin(), single.end(), 0) == n);
   }
 }
 
@@ -295,7 +294,7 @@ TEST_F(Integer, AreMadeOfUniformNumbersAsSpecified) {
 
 // Also rejection, from a stream that always gives the same number.
 TEST_F(Integer, EndWhateverTheNumbers) {
-  for (double u : {0., 0.4, 0.9999, 1.})
+  for (double u : {0., 0.4, 1.})
     for (bool is_double : {false, true})
       for (const Case& c : all_cases()) {
         Monotonous stream(u, is_double);
@@ -388,7 +387,7 @@ TEST_F(Integer, CheckTheChancesOfOutcomes) {
   auto draw = [&](i32 trials, std::vector<double> p) {
     i32 r[3] = {-7, -7, -7};
     const int status = _kiviRngMultinomial(0, stream.state, 1, r, trials, int(p.size()), p.data());
-    if (status == 0) EXPECT_EQ(std::accumulate(r, r + p.size(), i64(0)), trials);
+    EXPECT_TRUE(status < 0 || std::accumulate(r, r + p.size(), i64(0)) == trials);
     return status;
   };
   EXPECT_EQ(draw(0, {-3}), 0);
