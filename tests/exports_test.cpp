@@ -46,10 +46,10 @@ struct {
     {{"H8HAynn", "H8HAynn", "L9EPnnn"}, "zSub"},
 };
 
-// What the library's other parts export.
+// What the library's other parts export, and what the address checker adds.
 constexpr const char* other_prefixes[] = {"qor_pux_", "_pux",     "__kiv",         "_kiv",          "__RegBrngs",
                                           "qor_kiv_", "qor_zq_",  "qor_dft_avx2_", "qor_blas4pux_", "uSobol",
-                                          "iSobol",   "uNiederr", "iNiederr"};
+                                          "iSobol",   "uNiederr", "iNiederr",      "__odr_asan."};
 
 std::set<std::string> exported() {
   Dl_info library;

@@ -10,8 +10,10 @@
 
 #include "core_controls.h"
 #include "data_fitting/zq_exports.h"
+#include "kiv_distributions.h"
 #include "kiv_streams.h"
 #include "random/streams/engines.h"
+#include "statistics/ss_exports.h"
 
 namespace {
 
@@ -109,6 +111,27 @@ void data_fitting() {
   ROUTINE(qor_zq_kernel_DeleteTask)(reinterpret_cast<TaskHead**>(&task));
 }
 
+void statistics() {
+  const u32 seed = 1;
+  StreamState* stream;
+  ROUTINE(__kivNewStreamEx)(&stream, BRNG_SFMT19937, 1, &seed);
+  ROUTINE(_kivdRngGaussian)(2, stream, n, x.data(), 10, 3);
+  ROUTINE(__kivDeleteStream)(&stream);
+
+  const i64 variables = 1, observations = n, storage = SS_STORAGE_ROWS;
+  double mean, raw2, variance;
+  SSTask* task;
+  ROUTINE(__kivdSSNewTask)(&task, &variables, &observations, &storage, x.data(), nullptr, nullptr, 1);
+  ROUTINE(__kivdSSEditMoments)(task, &mean, &raw2, nullptr, nullptr, &variance, nullptr, nullptr);
+  auto basic = ROUTINE(_kivdSSBasic);
+  double ours =
+      nanoseconds(n, [=] { basic(task, SS_EST_MEAN | SS_EST_CENTRAL_MOMENT_2, SS_METHOD_FAST, core_services()); });
+  std::printf("Statistics\n  %d normal numbers around 10 with deviation 3 have mean %.2f and deviation %.2f\n", n, mean,
+              std::sqrt(variance));
+  std::printf("  %.2f ns a number\n", ours);
+  ROUTINE(__kivSSDeleteTask)(&task);
+}
+
 }  // namespace
 
 int main(int, char** arguments) {
@@ -117,4 +140,5 @@ int main(int, char** arguments) {
   vector_math();
   random_numbers();
   data_fitting();
+  statistics();
 }
