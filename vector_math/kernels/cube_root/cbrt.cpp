@@ -48,10 +48,11 @@ double rare_root(double x) {
 float rare_root(float x) { return accurate<4>(near_centre(all(x * 0x1p126f), cbrtf_centre))[0] * 0x1p-42f; }
 
 template <class T> struct Cbrt : Unary<T> {
-  static constexpr char name[] = "";  // it has nothing to report
-  int rare(T x, T& y) const {
-    if (x == 0) return y = x, PUX_STATUS_OK;  // where subnormals count as zeros, they come out as they are
-    return y = std::isfinite(x) ? std::copysign(rare_root(std::abs(x)), x) : x + x, PUX_STATUS_OK;
+  void rare(T x, T& y) const {
+    if (x == 0)
+      y = x;  // where subnormals count as zeros, they come out as they are
+    else
+      y = std::isfinite(x) ? std::copysign(rare_root(std::abs(x)), x) : x + x;
   }
 };
 

@@ -13,13 +13,15 @@ template <class T> constexpr auto& rare_centre = pow2o3_centre;
 template <> constexpr auto& rare_centre<float> = pow2o3f_rare_centre;
 
 template <class T> struct Pow2o3 : Unary<T> {
-  static constexpr char name[] = "";  // it has nothing to report
-  int rare(T x, T& y) const {
-    if (x == 0 || !std::isfinite(x)) return y = x * x, PUX_STATUS_OK;
+  void rare(T x, T& y) const {
+    if (x == 0 || !std::isfinite(x)) {
+      y = x * x;
+      return;
+    }
     constexpr int terms = sizeof(T) == 4 ? 4 : 8;
     auto [r, head, rest, e] = near_centre(all(x * T(0x1p99)), rare_centre<T>);
     Register<T> power = fma(r * series<terms>(r, curve<T>), head, rest) + head;
-    return y = scaled<2>(power, e)[0] * T(0x1p-66), PUX_STATUS_OK;
+    y = scaled<2>(power, e)[0] * T(0x1p-66);
   }
 };
 

@@ -28,8 +28,7 @@ template <class T> constexpr T quarter_turn = T(0x1.921fb54442d18p+0);
 template <class T> constexpr T half_turn = T(0x1.921fb54442d18p+1);
 
 template <class T> struct Atan2 : Binary<T> {
-  static constexpr char name[] = "";  // it reports nothing
-  int rare(T a, T b, T& y) const { return y = T(atan2_scalar(a, b)), PUX_STATUS_OK; }
+  void rare(T a, T b, T& y) const { y = T(atan2_scalar(a, b)); }
 
   // Those that have a zero beside any number.
   Mask<T> slow_lanes(Register<T> a, Register<T> b, Register<T>& y) const {
@@ -55,8 +54,7 @@ template <class T, Register<T> angle(Register<T>, Register<T>), T least, T most>
   }
 };
 template <class T, Register<T> angle(Register<T>, Register<T>), T least, T most> struct AtanpiFrom : Unary<T> {
-  static constexpr char name[] = "";  // it reports nothing
-  int rare(T x, T& y) const { return y = T(atan2pi_scalar(x, 1)), PUX_STATUS_OK; }
+  void rare(T x, T& y) const { y = T(atan2pi_scalar(x, 1)); }
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     y = with_sign(angle(abs(x), all(T(1))), x);
     return outside(x, least, most) < 0;
