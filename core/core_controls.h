@@ -1,10 +1,10 @@
 // What only the stand-in offers: its threading services, and switches by which tests provoke failures and
 // unusual schedules.
 #pragma once
-#include "qor_core.h"
+#include "support/qor_core.h"
 
 extern "C" {
-const Services* core_services(void);
+const ThreaderServices* core_services(void);
 
 void core_fail_allocation(i64 k);          // the k-th allocation from now on fails, counted from 1; 0: none
 i64 core_live_blocks(void);                // blocks allocated and not yet freed

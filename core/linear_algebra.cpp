@@ -2,7 +2,7 @@
 #include <cstddef>
 
 #include "named_routines.h"
-#include "qor_blas.h"
+#include "support/qor_blas.h"
 
 extern "C" void openblas_set_num_threads(int threads);
 

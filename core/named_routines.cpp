@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "core_controls.h"
-#include "qor_blas.h"
+#include "support/qor_blas.h"
 
 namespace {
 

@@ -17,7 +17,7 @@ namespace {
 std::atomic<i64> set_threads{0};
 std::atomic<bool> shuffle{false};
 
-i64 thread_count() {
+i64 get_num_threads() {
   static const i64 processors = std::max<i64>(std::thread::hardware_concurrency(), 1);
   const i64 set = set_threads;
   return set > 0 ? set : processors;
@@ -30,7 +30,7 @@ struct Loop {
   i64 items;
   i64 threads;
   void* context;
-  Worker* worker;
+  ThreaderCallback* worker;
   i64 first = 0, stride = 1;  // the k-th item handed out is first + k * stride, modulo items
   std::atomic<i64> next{0};   // how many were handed out
   std::atomic<i64> turn{0};   // the item whose ordered section comes next
@@ -59,7 +59,7 @@ void Loop::run_item(i64 item, i64 thread) {
 void Loop::run(i64 thread) {
   Loop* const outer = std::exchange(current, this);
   // Many items are taken several at a time, since threads wait for each other when they take some.
-  const i64 sharing = threads > 0 ? threads : thread_count();
+  const i64 sharing = threads > 0 ? threads : get_num_threads();
   const i64 batch = kind == Kind::plain && stride == 1 ? std::max<i64>(items / (16 * sharing), 1) : 1;
   for (i64 begin; (begin = next.fetch_add(batch)) < items;) {
     for (i64 k = begin; k < std::min(begin + batch, items); ++k) {
@@ -126,12 +126,12 @@ class Pool {
   i64 running_ = 0;
 };
 
-void run_loop(Kind kind, i64 items, i64 threads, void* context, Worker* worker) {
+void run_loop(Kind kind, i64 items, i64 threads, void* context, ThreaderCallback* worker) {
   if (items <= 0) {
     return;
   }
   Loop loop{kind, items, threads, context, worker};
-  const i64 wanted = std::min({threads > 0 ? threads : thread_count(), items, i64(64)});
+  const i64 wanted = std::min({threads > 0 ? threads : get_num_threads(), items, i64(64)});
   if (current || wanted == 1) {
     loop.run(0);
     return;
@@ -144,19 +144,19 @@ void run_loop(Kind kind, i64 items, i64 threads, void* context, Worker* worker) 
   pool.run(loop, wanted);
 }
 
-void parallel_for(i64 items, i64 threads, void* context, Worker* worker) {
+void parallel_for(i64 items, i64 threads, void* context, ThreaderCallback* worker) {
   run_loop(Kind::plain, items, threads, context, worker);
 }
 
-void parallel_for_ordered(i64 items, i64 threads, void* context, Worker* worker) {
+void parallel_for_ordered(i64 items, i64 threads, void* context, ThreaderCallback* worker) {
   run_loop(Kind::with_ordered_section, items, threads, context, worker);
 }
 
-void parallel_region(i64 parts, void* context, Worker* worker) {
+void parallel_region(i64 parts, void* context, ThreaderCallback* worker) {
   run_loop(Kind::region, parts, parts, context, worker);
 }
 
-void ordered(i64 item, i64 thread, i64 third, void* context, Worker* worker) {
+void ordered(i64 item, i64 thread, i64 third, void* context, ThreaderCallback* worker) {
   current->run_ordered(item, [=] { worker(item, thread, third, context); });
 }
 
@@ -164,22 +164,23 @@ void ordered(i64 item, i64 thread, i64 third, void* context, Worker* worker) {
 
 extern "C" {
 
-const Services* core_services() {
-  static constexpr Services services{parallel_for, parallel_for_ordered, parallel_region, ordered, thread_count};
+const ThreaderServices* core_services() {
+  static constexpr ThreaderServices services{parallel_for, parallel_for_ordered, parallel_region, ordered,
+                                             get_num_threads};
   return &services;
 }
 
 void core_set_threads(i64 threads) { set_threads = threads; }
 void core_shuffle_items(int on) { shuffle = on != 0; }
 
-int qor_kiv_serv_threader_get_num_threads_limit() { return int(thread_count()); }
+int qor_kiv_serv_threader_get_num_threads_limit() { return int(get_num_threads()); }
 
 void qor_kiv_serv_threader_for(int items, int, void* context, NamedWorker* worker) {
   struct Call {
     void* context;
     NamedWorker* worker;
   } call{context, worker};
-  parallel_for(items, thread_count(), &call, [](i64 item, i64 thread, i64 threads, void* context) {
+  parallel_for(items, get_num_threads(), &call, [](i64 item, i64 thread, i64 threads, void* context) {
     const Call& call = *static_cast<Call*>(context);
     call.worker(int(item), int(thread), int(threads), call.context);
   });

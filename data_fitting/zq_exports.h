@@ -42,7 +42,7 @@ ZQ_PRECISIONS(ZQ_DECLARE)
 #define ZQ_DECLARE(P, T)                                                                                            \
   i32 qor_zq_kernel_##P##ZQSearch1D(const SplineTask<T>* task, i64 method, i64 nsite, const T* site, i64 site_hint, \
                                     const T* data_hint, void* cell, ZqSearchCallback<T>* search_cb,                 \
-                                    void* search_params, const Services* services);                                 \
+                                    void* search_params, const ThreaderServices* services);                         \
   ZQ_SEARCH_METHODS(ZQ_DECLARE_KERNELS, P, T)
 ZQ_PRECISIONS(ZQ_DECLARE)
 #undef ZQ_DECLARE
@@ -70,7 +70,7 @@ ZQ_PRECISIONS(ZQ_DECLARE)
       const SplineTask<T>* task, i64 type, i64 method, i64 nsite, const T* site, i64 site_hint, i64 ndorder,           \
       const void* dorder, const T* data_hint, T* r, i64 r_hint, void* cell, ZqEvalCallback<T>* le_cb, void* le_params, \
       ZqEvalCallback<T>* re_cb, void* re_params, ZqEvalCallback<T>* i_cb, void* i_params,                              \
-      ZqSearchCallback<T>* search_cb, void* search_params, const Services* services);                                  \
+      ZqSearchCallback<T>* search_cb, void* search_params, const ThreaderServices* services);                          \
   ZQ_EVAL_KINDS(ZQ_DECLARE_KERNELS, P, T)
 ZQ_PRECISIONS(ZQ_DECLARE)
 #undef ZQ_DECLARE
@@ -85,7 +85,7 @@ ZQ_PRECISIONS(ZQ_DECLARE)
       const SplineTask<T>* task, i64 method, i64 nlim, const T* llim, i64 llim_hint, const T* rlim, i64 rlim_hint, \
       const T* ldata_hint, const T* rdata_hint, T* r, i64 r_hint, ZqIntegrCallback<T>* le_cb, void* le_params,     \
       ZqIntegrCallback<T>* re_cb, void* re_params, ZqIntegrCallback<T>* i_cb, void* i_params,                      \
-      ZqSearchCallback<T>* search_cb, void* search_params, const Services* services);                              \
+      ZqSearchCallback<T>* search_cb, void* search_params, const ThreaderServices* services);                      \
   ZQ_INTEGRATE_KINDS(ZQ_DECLARE_KERNELS, P, T)
 ZQ_PRECISIONS(ZQ_DECLARE)
 #undef ZQ_DECLARE

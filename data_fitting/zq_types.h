@@ -1,6 +1,6 @@
 // The data-fitting task, its codes, and the types of callbacks and kernels.
 #pragma once
-#include "qor_core.h"
+#include "support/qor_core.h"
 
 // Status of every routine: 0, or one of these.
 enum ZqStatus : i32 {
@@ -187,4 +187,5 @@ template <class T> using IntegratorCB = i32(ZQ_INTEGRATE_CB_PARAMS(T));
 // clang-format on
 
 // Computes a task's coefficients.
-template <class T> using Construction = i32(SplineTask<T>* task, i64 reserved, i64 method, const Services* services);
+template <class T>
+using Construction = i32(SplineTask<T>* task, i64 reserved, i64 method, const ThreaderServices* services);

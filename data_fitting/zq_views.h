@@ -5,7 +5,7 @@
 #include <type_traits>
 
 #include "data_fitting/zq_types.h"
-#include "resources.h"
+#include "support/resources.h"
 
 // What differs between the precisions.
 template <class T> struct Prec {

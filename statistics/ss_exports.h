@@ -1,12 +1,12 @@
 // Every routine that summary statistics exports for tasks, and the compute entries.
 #pragma once
-#include "ss_types.h"
+#include "qor/ss_types.h"
 
 // Calls M(P, T) for each precision T and its letter P in the names.
 #define SS_PRECISIONS(M) M(s, float) M(d, double)
 
 // Computes some estimates of a task by some method.
-using SSComputeEntry = i32(SSTask* task, u64 estimates, u64 method, const Services* services);
+using SSComputeEntry = i32(SSTask* task, u64 estimates, u64 method, const SSServices* services);
 
 // The editors of a group of parameters, SSEdit<group>, and the fields that their pointers go to.
 // clang-format off

@@ -9,7 +9,7 @@
 #include <sstream>
 #include <string>
 
-#include "pux_service.h"
+#include "qor/pux_service.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 
 #include "core_controls.h"
 #include "data_fitting/zq_exports.h"
-#include "kiv_distributions.h"
-#include "kiv_streams.h"
+#include "qor/kiv_distributions.h"
+#include "qor/kiv_streams.h"
 #include "random/streams/engines.h"
 #include "statistics/ss_exports.h"
 

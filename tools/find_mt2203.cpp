@@ -20,7 +20,7 @@
 #include <thread>
 #include <vector>
 
-#include "integers.h"
+#include "qor/integers.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <immintrin.h>
 
-#include "pux_service.h"
+#include "qor/pux_service.h"
 
 // The floating-point settings of a kernel call: exceptions masked, rounding to nearest, subnormals flushed if the
 // thread's mode says so, unless the function decides for itself. At the end the caller gets his own settings back, and

@@ -5,7 +5,7 @@
 
 #include <bit>
 
-#include "pux_types.h"
+#include "qor/pux_types.h"
 
 using F8 = __m256;                                // eight floats
 using D4 = __m256d;                               // four doubles

@@ -5,7 +5,7 @@
 // names the kernels of the slots LA, HA and EP, dense and strided, with their cost figures, and brings the entry points
 // that jump through them.
 #pragma once
-#include "pux_types.h"
+#include "qor/pux_types.h"
 
 // clang-format off
 #define PUX_EXPORT [[gnu::visibility("default")]]

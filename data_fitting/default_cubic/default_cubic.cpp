@@ -127,8 +127,8 @@ template <class T> i32 construct(const SplineTask<T>& task) {
 
 }  // namespace
 
-#define CONSTRUCTION(P, T)                                                                        \
-  i32 qor_zq_kernel_##P##ZQDefaultCubicSpline1D(SplineTask<T>* task, i64, i64, const Services*) { \
-    return construct(*task);                                                                      \
+#define CONSTRUCTION(P, T)                                                                                \
+  i32 qor_zq_kernel_##P##ZQDefaultCubicSpline1D(SplineTask<T>* task, i64, i64, const ThreaderServices*) { \
+    return construct(*task);                                                                              \
   }
 ZQ_PRECISIONS(CONSTRUCTION)

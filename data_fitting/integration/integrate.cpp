@@ -90,7 +90,7 @@ template <class T> i32 integrate(const IntegrArguments<T>& a) {
       const SplineTask<T>* task, i64 method, i64 nlim, const T* llim, i64 llim_hint, const T* rlim, i64 rlim_hint, \
       const T* ldata_hint, const T* rdata_hint, T* r, i64 r_hint, ZqIntegrCallback<T>* le_cb, void* le_params,     \
       ZqIntegrCallback<T>* re_cb, void* re_params, ZqIntegrCallback<T>* i_cb, void* i_params,                      \
-      ZqSearchCallback<T>* search_cb, void* search_params, const Services* services) {                             \
+      ZqSearchCallback<T>* search_cb, void* search_params, const ThreaderServices* services) {                     \
     return integrate<T>({task,       method,     nlim,     llim,      llim_hint,     rlim,      rlim_hint,         \
                          ldata_hint, rdata_hint, r,        r_hint,    le_cb,         le_params, re_cb,             \
                          re_params,  i_cb,       i_params, search_cb, search_params, services});                   \

@@ -34,7 +34,7 @@ template <class T> struct InterpArguments {
   void* i_params;
   ZqSearchCallback<T>* search_cb;
   void* search_params;
-  const Services* services;
+  const ThreaderServices* services;
 
   bool any_callback() const { return le_cb || re_cb || i_cb; }
   bool all_callbacks() const { return le_cb && re_cb && i_cb; }

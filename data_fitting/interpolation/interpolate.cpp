@@ -65,7 +65,7 @@ template <class T> i32 interpolate(const InterpArguments<T>& a) {
       const SplineTask<T>* task, i64 type, i64 method, i64 nsite, const T* site, i64 site_hint, i64 ndorder,           \
       const void* dorder, const T* data_hint, T* r, i64 r_hint, void* cell, ZqEvalCallback<T>* le_cb, void* le_params, \
       ZqEvalCallback<T>* re_cb, void* re_params, ZqEvalCallback<T>* i_cb, void* i_params,                              \
-      ZqSearchCallback<T>* search_cb, void* search_params, const Services* services) {                                 \
+      ZqSearchCallback<T>* search_cb, void* search_params, const ThreaderServices* services) {                         \
     return interpolate<T>({task,   type,      method, nsite,    site,      site_hint,     ndorder,                     \
                            dorder, data_hint, r,      r_hint,   cell,      le_cb,         le_params,                   \
                            re_cb,  re_params, i_cb,   i_params, search_cb, search_params, services});                  \

@@ -36,7 +36,7 @@ template <class T> class Linear {
   T inv_step_ = 0;
 };
 
-template <class T> i32 construct(const SplineTask<T>& task, i64 method, const Services* services) {
+template <class T> i32 construct(const SplineTask<T>& task, i64 method, const ThreaderServices* services) {
   if (method != 0) return ZQ_ERR_METHOD;
   if (task.nx < 2) return ZQ_ERR_NX;
   if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
@@ -64,8 +64,8 @@ template <class T> i32 construct(const SplineTask<T>& task, i64 method, const Se
 
 }  // namespace
 
-#define CONSTRUCTION(P, T)                                                                                  \
-  i32 qor_zq_kernel_##P##ZQLinearSpline1D(SplineTask<T>* task, i64, i64 method, const Services* services) { \
-    return construct(*task, method, services);                                                              \
+#define CONSTRUCTION(P, T)                                                                                          \
+  i32 qor_zq_kernel_##P##ZQLinearSpline1D(SplineTask<T>* task, i64, i64 method, const ThreaderServices* services) { \
+    return construct(*task, method, services);                                                                      \
   }
 ZQ_PRECISIONS(CONSTRUCTION)

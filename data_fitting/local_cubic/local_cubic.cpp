@@ -195,7 +195,7 @@ template <class Kind, class T> class LocalCubic {
 };
 
 // Small tasks are built by the calling thread, others in items of up to 4 functions by 2048 intervals.
-template <class Kind, class T> i32 build(const SplineTask<T>& task, Ends ends, const Services* services) {
+template <class Kind, class T> i32 build(const SplineTask<T>& task, Ends ends, const ThreaderServices* services) {
   const LocalCubic<Kind, T> spline(task, ends);
   const i64 functions = function_count(task), first = Kind::end, last = task.nx - 1 - Kind::end;
   const i64 blocks = std::max<i64>((last - first + 2047) / 2048, 1), items = (functions + 3) / 4 * blocks;
@@ -222,7 +222,7 @@ template <class Kind, class T> i32 build(const SplineTask<T>& task, Ends ends, c
   return ZQ_OK;
 }
 
-template <class Kind, class T> i32 construct(const SplineTask<T>& task, const Services* services) {
+template <class Kind, class T> i32 construct(const SplineTask<T>& task, const ThreaderServices* services) {
   constexpr bool given = std::is_same_v<Kind, Hermite>;
   if (task.nx < Kind::min_nx) return ZQ_ERR_NX;
   if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
@@ -241,9 +241,9 @@ template <class Kind, class T> i32 construct(const SplineTask<T>& task, const Se
 
 }  // namespace
 
-#define CONSTRUCTION(P, T, KIND)                                                                            \
-  i32 qor_zq_kernel_##P##ZQ##KIND##CubicSpline1D(SplineTask<T>* task, i64, i64, const Services* services) { \
-    return construct<KIND>(*task, services);                                                                \
+#define CONSTRUCTION(P, T, KIND)                                                                                    \
+  i32 qor_zq_kernel_##P##ZQ##KIND##CubicSpline1D(SplineTask<T>* task, i64, i64, const ThreaderServices* services) { \
+    return construct<KIND>(*task, services);                                                                        \
   }
 ZQ_PRECISIONS(CONSTRUCTION, Akima)
 ZQ_PRECISIONS(CONSTRUCTION, Bessel)

@@ -5,7 +5,7 @@
 
 #include "data_fitting/natural/system.h"
 #include "data_fitting/zq_exports.h"
-#include "qor_blas.h"
+#include "support/qor_blas.h"
 
 namespace {
 
@@ -139,7 +139,7 @@ template <class T, bool even> class NaturalCubic {
   T* values_;         // each slice's copy of values that lie apart
 };
 
-template <class T, bool even> i32 build(const SplineTask<T>& task, Ends ends, const Services* services) {
+template <class T, bool even> i32 build(const SplineTask<T>& task, Ends ends, const ThreaderServices* services) {
   const i64 n = task.nx, functions = function_count(task);
   const Threads threads(services, functions);
   const bool apart = threads.count() > 1 && n >= 300 && (n >= 600 || threads.count() >= 8);
@@ -151,7 +151,7 @@ template <class T, bool even> i32 build(const SplineTask<T>& task, Ends ends, co
   return n <= 3 ? spline.build_small() : apart ? spline.build_apart(threads) : spline.build_together();
 }
 
-template <class T> i32 construct(const SplineTask<T>& task, i64 method, const Services* services) {
+template <class T> i32 construct(const SplineTask<T>& task, i64 method, const ThreaderServices* services) {
   Ends ends;
   if (method != 0) return ZQ_ERR_METHOD;
   if (task.nx < (task.bc_type == BC_NOT_A_KNOT ? 3 : 2)) return ZQ_ERR_NX;
@@ -168,8 +168,8 @@ template <class T> i32 construct(const SplineTask<T>& task, i64 method, const Se
 
 }  // namespace
 
-#define CONSTRUCTION(P, T)                                                                                   \
-  i32 qor_zq_kernel_##P##ZQNaturalCubicSpline1D(SplineTask<T>* task, i64, i64 method, const Services* svc) { \
-    return construct(*task, method, svc);                                                                    \
+#define CONSTRUCTION(P, T)                                                                                           \
+  i32 qor_zq_kernel_##P##ZQNaturalCubicSpline1D(SplineTask<T>* task, i64, i64 method, const ThreaderServices* svc) { \
+    return construct(*task, method, svc);                                                                            \
   }
 ZQ_PRECISIONS(CONSTRUCTION)

@@ -1,6 +1,6 @@
 // The core library's tridiagonal solvers, reached by name. They count in 64 bits, their callers here in 32.
-#include "core_routine.h"
 #include "data_fitting/zq_exports.h"
+#include "support/core_routine.h"
 
 namespace {
 

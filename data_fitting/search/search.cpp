@@ -30,7 +30,7 @@ template <class T> class Sites {
 
 // Each thread follows its own copy of the rule through a part of the sites.
 template <class T, class Cell, class Rule>
-i32 search(const Rule& rule, const Sites<T>& sites, i64 nsite, Cell* cell, const Services* services) {
+i32 search(const Rule& rule, const Sites<T>& sites, i64 nsite, Cell* cell, const ThreaderServices* services) {
   auto search_part = [&](i64 begin, i64 end) {
     Rule own_rule = rule;
     T room[block_length];
@@ -66,7 +66,7 @@ i32 search_by_user(const UserSearch<T>& search, const Rule& rule, const Sites<T>
 
 template <class T, class Cell>
 i32 search(const SplineTask<T>& task, i64 nsite, const T* site, i64 site_hint, const T* data_hint, Cell* cell,
-           const UserSearch<T>& user, const Services* services) {
+           const UserSearch<T>& user, const ThreaderServices* services) {
   const T* const x = task.x;
   const i64 nx = task.nx;
   const Sites<T> sites(site, nsite, site_hint);
@@ -99,7 +99,7 @@ i32 search(const SplineTask<T>& task, i64 nsite, const T* site, i64 site_hint, c
 #define ZQ_DEFINE(P, T)                                                                                              \
   i32 qor_zq_kernel_##P##ZQSearch1D(const SplineTask<T>* task, i64, i64 nsite, const T* site, i64 site_hint,         \
                                     const T* data_hint, void* cell, ZqSearchCallback<T>* search_cb,                  \
-                                    void* search_params, const Services* services) {                                 \
+                                    void* search_params, const ThreaderServices* services) {                         \
     const UserSearch<T> user{search_cb, search_params, nullptr};                                                     \
     return task->wide() ? search(*task, nsite, site, site_hint, data_hint, static_cast<i64*>(cell), user, services)  \
                         : search(*task, nsite, site, site_hint, data_hint, static_cast<i32*>(cell), user, services); \

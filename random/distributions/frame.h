@@ -13,11 +13,11 @@
 #include <new>
 #include <type_traits>
 
-#include "kiv_distributions.h"
-#include "kiv_streams.h"
-#include "qor_blas.h"
-#include "qor_core.h"
+#include "qor/kiv_distributions.h"
+#include "qor/kiv_streams.h"
 #include "random/distributions/vector_functions.h"
+#include "support/qor_blas.h"
+#include "support/qor_core.h"
 
 // Masks the floating-point exceptions, and leaves all other settings the caller's. He gets back the control words as
 // they were, raised flags too, but no x87 flag stays raised.

@@ -1,6 +1,6 @@
 // The second method for Poisson numbers.
 #pragma once
-#include "kiv_types.h"
+#include "qor/kiv_types.h"
 
 // One result of each Gaussian number; of each uniform one, if the mean is below 1.
 int poisson_normal(StreamState* stream, int n, i32* r, double mean);

@@ -1,6 +1,6 @@
 // The core library's triangular multiplies, reached by name. They count in 64 bits, and strings' lengths come last.
-#include "core_routine.h"
-#include "kiv_distributions.h"
+#include "qor/kiv_distributions.h"
+#include "support/core_routine.h"
 
 template <class T>
 using Multiply = void(const char*, const char*, const char*, const char*, const i64* m, const i64* n, const T* alpha,

@@ -1,7 +1,7 @@
 // The vector-math functions that distributions use, as pux::Ln(n, a, r) and so on. Their kernels never flush subnormal
 // numbers to zero, whatever the thread's mode says.
 #pragma once
-#include "pux_service.h"
+#include "qor/pux_service.h"
 #include "vector_math/records.h"
 
 namespace pux {

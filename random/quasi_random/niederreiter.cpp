@@ -1,5 +1,5 @@
 // Niederreiter's sequence in base 2: a dimension's direction numbers follow from an irreducible polynomial.
-#include "kiv_streams.h"
+#include "qor/kiv_streams.h"
 #include "random/quasi_random/polynomials.h"
 #include "random/quasi_random/quasi_random.h"
 

@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "qor_core.h"
+#include "support/qor_core.h"
 
 void Points::move_to(u32 i) {
   auto gray = [](u32 i) { return i ^ i >> 1; };

@@ -3,7 +3,7 @@
 #include <array>
 #include <bit>
 
-#include "integers.h"
+#include "qor/integers.h"
 
 constexpr i32 degree(u32 polynomial) { return std::bit_width(polynomial) - 1; }
 

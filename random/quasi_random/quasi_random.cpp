@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "kiv_streams.h"
-#include "qor_core.h"
+#include "qor/kiv_streams.h"
+#include "support/qor_core.h"
 
 u32 built_in_dimension(int n, const u32* params, u32 most) {
   return n > 0 && params[0] >= 1 && params[0] <= most ? params[0] : 1;

@@ -1,5 +1,5 @@
 // Sobol's sequence: direction numbers follow from a primitive polynomial and some initial odd numbers.
-#include "kiv_streams.h"
+#include "qor/kiv_streams.h"
 #include "random/quasi_random/polynomials.h"
 #include "random/quasi_random/quasi_random.h"
 

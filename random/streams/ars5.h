@@ -2,7 +2,7 @@
 #pragma once
 #include <immintrin.h>
 
-#include "integers.h"
+#include "qor/integers.h"
 
 #define AES_INSTRUCTIONS __attribute__((target("aes")))
 

@@ -6,8 +6,8 @@
 #include <atomic>
 #include <cstring>
 
-#include "kiv_streams.h"
-#include "qor_core.h"
+#include "qor/kiv_streams.h"
+#include "support/qor_core.h"
 
 namespace {
 constexpr u32 table_rows = 128;

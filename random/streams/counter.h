@@ -12,7 +12,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "kiv_types.h"
+#include "qor/kiv_types.h"
 
 using u128 = unsigned __int128;
 

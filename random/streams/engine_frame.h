@@ -19,7 +19,7 @@
 #pragma once
 #include <cstring>
 
-#include "kiv_streams.h"
+#include "qor/kiv_streams.h"
 #include "random/streams/engines.h"
 #include "random/streams/output.h"
 

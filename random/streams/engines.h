@@ -1,6 +1,6 @@
 // The built-in generator families in registry order.
 #pragma once
-#include "kiv_types.h"
+#include "qor/kiv_types.h"
 
 // engine, state_bytes, seed_words, zero_possible, word_bytes, word_bits, members
 #define KIV_ENGINES(X)                  \

@@ -3,7 +3,7 @@
 #include <bitset>
 #include <cstdio>
 
-#include "integers.h"
+#include "qor/integers.h"
 
 namespace {
 constexpr int max_degree = 19968;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "qor_core.h"
 #include "random/streams/engine_frame.h"
+#include "support/qor_core.h"
 
 namespace {
 template <class M> struct Mcg {

@@ -3,7 +3,7 @@
 #pragma once
 #include <immintrin.h>
 
-#include "kiv_types.h"
+#include "qor/kiv_types.h"
 #include "random/streams/output.h"
 #include "random/streams/powmod.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 #include <array>
 
-#include "integers.h"
+#include "qor/integers.h"
 
 using Matrix3 = std::array<u32, 9>;  // row by row; takes the last three members, oldest first, a step on
 

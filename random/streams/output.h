@@ -9,7 +9,7 @@
 
 #include <cmath>
 
-#include "kiv_types.h"
+#include "qor/kiv_types.h"
 
 // Raw words inside arrays of floats and doubles. Write the type out: `auto` and template arguments drop the attribute.
 using u32a = u32 __attribute__((may_alias));

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "qor_core.h"
 #include "random/streams/skip_ahead.h"
+#include "support/qor_core.h"
 
 #define CARRY_LESS __attribute__((target("pclmul")))
 

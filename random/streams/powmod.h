@@ -1,6 +1,6 @@
 // Modular powers a^n: 1 for n = 0.
 #pragma once
-#include "integers.h"
+#include "qor/integers.h"
 
 #pragma GCC visibility push(default)
 extern "C" {

@@ -2,8 +2,8 @@
 
 #include <cpuid.h>
 
-#include "kiv_streams.h"
-#include "qor_core.h"
+#include "qor/kiv_streams.h"
+#include "support/qor_core.h"
 
 namespace {
 constexpr int wh = 4, sobol = 5, niederreiter = 6;  // families that the older ids number differently

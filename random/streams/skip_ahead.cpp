@@ -1,7 +1,7 @@
 #include "random/streams/skip_ahead.h"
 
 #include "jump_tables.h"
-#include "qor_core.h"
+#include "support/qor_core.h"
 
 namespace {
 struct Coefficients {

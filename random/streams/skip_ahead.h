@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <type_traits>
 
-#include "kiv_types.h"
+#include "qor/kiv_types.h"
 
 // What a generator offers for it. Work states are blocks of `state_size` bytes laid out like its streams; their
 // sequence words lie in a ring, of which `idx` marks the oldest.

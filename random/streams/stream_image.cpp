@@ -6,10 +6,10 @@
 #include <cstdio>
 #include <cstring>
 
-#include "kiv_streams.h"
-#include "qor_core.h"
+#include "qor/kiv_streams.h"
 #include "random/streams/chunks.h"
 #include "random/streams/registry.h"
+#include "support/qor_core.h"
 
 namespace {
 using u16 = std::uint16_t;

@@ -1,8 +1,8 @@
 #include <cstring>
 
-#include "kiv_streams.h"
-#include "qor_core.h"
+#include "qor/kiv_streams.h"
 #include "random/streams/registry.h"
+#include "support/qor_core.h"
 
 namespace {
 template <class T, class... Range>

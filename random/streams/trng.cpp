@@ -1,5 +1,5 @@
 // Numbers from the processor's random-number instruction.
-#include "kiv_streams.h"
+#include "qor/kiv_streams.h"
 #include "random/streams/engine_frame.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 #include <array>
 
-#include "integers.h"
+#include "qor/integers.h"
 
 template <class T> using WhTable = std::array<std::array<T, 4>, 273>;
 

@@ -122,7 +122,7 @@ template <class T> void write_results(const SSTask& task, u32 moments, u32 needs
 }
 
 template <class T>
-i32 compute(SSTask& task, u32 needs, u64 method, const Observations<T>& x, const Services* services) {
+i32 compute(SSTask& task, u32 needs, u64 method, const Observations<T>& x, const SSServices* services) {
   const i64 p = x.p;
   const bool two_pass = method & SS_METHOD_TWO_PASS, one_pass = method & SS_METHOD_ONE_PASS, matrix = needs & MATRICES;
   // The higher central sums can be continued only with the lower ones.
@@ -168,7 +168,7 @@ template <class T> i32 convert(const SSTask& task, u32 needs, i64 p) {
   return SS_OK;
 }
 
-template <class T> i32 basic(SSTask* task, u64 estimates, u64 method, const Services* services) {
+template <class T> i32 basic(SSTask* task, u64 estimates, u64 method, const SSServices* services) {
   if (!task) return SS_ERR_NULL_TASK;
   const int methods = std::popcount(method & (SS_METHOD_FAST | SS_METHOD_ONE_PASS | SS_METHOD_TWO_PASS));
   const bool from_sums = method & SS_METHOD_SUMS;
@@ -201,8 +201,8 @@ template <class T> i32 basic(SSTask* task, u64 estimates, u64 method, const Serv
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                                     \
-  i32 _kiv##P##SSBasic(SSTask* task, u64 estimates, u64 method, const Services* services) { \
-    return basic<T>(task, estimates, method, services);                                     \
+#define SS_DEFINE(P, T)                                                                       \
+  i32 _kiv##P##SSBasic(SSTask* task, u64 estimates, u64 method, const SSServices* services) { \
+    return basic<T>(task, estimates, method, services);                                       \
   }
 SS_PRECISIONS(SS_DEFINE)

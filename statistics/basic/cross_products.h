@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "qor_blas.h"
 #include "statistics/basic/state.h"
 #include "statistics/registers.h"
+#include "support/qor_blas.h"
 
 // Adds f d_i d_j to each element with j <= i.
 template <class T> void add_product(T* matrix, i64 p, T f, const T* d) {

@@ -2,7 +2,7 @@
 #pragma once
 #include <utility>
 
-#include "ss_types.h"
+#include "qor/ss_types.h"
 
 template <class T> class SymmetricMatrix {
   T* a_;

@@ -83,8 +83,8 @@ template <class T> i32 find_extremes(const SSTask* task, u64 estimates, u64 meth
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                             \
-  i32 _kiv##P##SSMinmax(SSTask* task, u64 estimates, u64 method, const Services*) { \
-    return find_extremes<T>(task, estimates, method);                               \
+#define SS_DEFINE(P, T)                                                               \
+  i32 _kiv##P##SSMinmax(SSTask* task, u64 estimates, u64 method, const SSServices*) { \
+    return find_extremes<T>(task, estimates, method);                                 \
   }
 SS_PRECISIONS(SS_DEFINE)

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "pux_service.h"
-#include "qor_blas.h"
+#include "qor/pux_service.h"
 #include "statistics/basic/matrix.h"
 #include "statistics/basic/needs.h"
 #include "statistics/basic/state.h"
+#include "support/qor_blas.h"
 #include "vector_math/records.h"
 
 extern "C" {

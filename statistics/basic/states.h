@@ -2,8 +2,8 @@
 #pragma once
 #include <new>
 
-#include "resources.h"
 #include "statistics/basic/state.h"
+#include "support/resources.h"
 
 template <class T> class States {
   const Scratch block_;

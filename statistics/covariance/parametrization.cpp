@@ -1,9 +1,9 @@
 // Makes a matrix that is meant to hold correlations positive definite.
-#include "qor_blas.h"
 #include "random/distributions/vector_functions.h"
-#include "resources.h"
 #include "statistics/basic/matrix.h"
 #include "statistics/ss_exports.h"
+#include "support/qor_blas.h"
+#include "support/resources.h"
 
 namespace {
 
@@ -92,8 +92,8 @@ template <class T> i32 parametrize(const SSTask* task, u64 method) {
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                               \
-  i32 _kiv##P##SSCorParametrization(SSTask* task, u64, u64 method, const Services*) { \
-    return parametrize<T>(task, method);                                              \
+#define SS_DEFINE(P, T)                                                                 \
+  i32 _kiv##P##SSCorParametrization(SSTask* task, u64, u64 method, const SSServices*) { \
+    return parametrize<T>(task, method);                                                \
   }
 SS_PRECISIONS(SS_DEFINE)

@@ -1,10 +1,10 @@
 // The covariance of some variables while others are held fixed.
 #include <cmath>
 
-#include "qor_blas.h"
-#include "resources.h"
 #include "statistics/basic/matrix.h"
 #include "statistics/ss_exports.h"
+#include "support/qor_blas.h"
+#include "support/resources.h"
 
 namespace {
 
@@ -114,8 +114,8 @@ template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                                        \
-  i32 _kiv##P##SSPartialCovariance(SSTask* task, u64 estimates, u64 method, const Services*) { \
-    return partial_covariance<T>(task, estimates, method);                                     \
+#define SS_DEFINE(P, T)                                                                          \
+  i32 _kiv##P##SSPartialCovariance(SSTask* task, u64 estimates, u64 method, const SSServices*) { \
+    return partial_covariance<T>(task, estimates, method);                                       \
   }
 SS_PRECISIONS(SS_DEFINE)

@@ -132,7 +132,7 @@ template <class T> void write_group(const SSTask& task, u64 estimates, i64 place
                       form);
 }
 
-template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 method, const Services* services) {
+template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
   if (const i32 status = check_observations(task, 0)) return status;
   if (const i32 status = check(*task, estimates, method)) return status;
   const i64 p = task->integer(task->dimension), n = task->integer(task->observation_count);
@@ -176,8 +176,8 @@ template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                                                \
-  i32 _kiv##P##SSPooledCovariance(SSTask* task, u64 estimates, u64 method, const Services* services) { \
-    return pooled_covariance<T>(task, estimates, method, services);                                    \
+#define SS_DEFINE(P, T)                                                                                  \
+  i32 _kiv##P##SSPooledCovariance(SSTask* task, u64 estimates, u64 method, const SSServices* services) { \
+    return pooled_covariance<T>(task, estimates, method, services);                                      \
   }
 SS_PRECISIONS(SS_DEFINE)

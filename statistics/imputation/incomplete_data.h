@@ -6,8 +6,8 @@
 #include <span>
 #include <type_traits>
 
-#include "resources.h"
-#include "ss_types.h"
+#include "qor/ss_types.h"
+#include "support/resources.h"
 
 // Negative quiet NaNs stand for missing values. Other NaNs are values like any.
 template <class T> bool is_missing(const T& value) {

@@ -1,5 +1,5 @@
 // Missing values of observations, imputed several times over.
-#include "kiv_streams.h"
+#include "qor/kiv_streams.h"
 #include "statistics/imputation/posterior.h"
 #include "statistics/ss_exports.h"
 
@@ -114,8 +114,8 @@ template <class T> i32 missing_values(const SSTask* task, u64 method) {
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                          \
-  i32 _kiv##P##SSMissingValues(SSTask* task, u64, u64 method, const Services*) { \
-    return missing_values<T>(task, method);                                      \
+#define SS_DEFINE(P, T)                                                            \
+  i32 _kiv##P##SSMissingValues(SSTask* task, u64, u64 method, const SSServices*) { \
+    return missing_values<T>(task, method);                                        \
   }
 SS_PRECISIONS(SS_DEFINE)

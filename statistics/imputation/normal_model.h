@@ -1,10 +1,10 @@
 // The mean and covariance of normally distributed variables, and their missing values, each found from the other.
 #pragma once
-#include "kiv_distributions.h"
-#include "qor_blas.h"
+#include "qor/kiv_distributions.h"
 #include "statistics/basic/matrix.h"
 #include "statistics/imputation/incomplete_data.h"
 #include "statistics/imputation/swept_matrix.h"
+#include "support/qor_blas.h"
 
 // Steps that can fail.
 enum ImputationStatus : i32 {

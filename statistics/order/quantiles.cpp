@@ -53,7 +53,7 @@ template <class T> i32 check(const SSTask& task, u64 estimates, u64 method) {
   return method & SS_METHOD_FAST ? SS_OK : SS_ERR_METHOD;
 }
 
-template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, const Services* services) {
+template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
   if (const i32 status = check_observations(task)) return status;
   if (const i32 status = check<T>(*task, estimates, method)) return status;
   const bool all = estimates & SS_EST_ORDER_STATISTICS;
@@ -81,8 +81,8 @@ template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, 
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                                         \
-  i32 _kiv##P##SSQuantiles(SSTask* task, u64 estimates, u64 method, const Services* services) { \
-    return quantiles<T>(task, estimates, method, services);                                     \
+#define SS_DEFINE(P, T)                                                                           \
+  i32 _kiv##P##SSQuantiles(SSTask* task, u64 estimates, u64 method, const SSServices* services) { \
+    return quantiles<T>(task, estimates, method, services);                                       \
   }
 SS_PRECISIONS(SS_DEFINE)

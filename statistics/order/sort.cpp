@@ -15,7 +15,7 @@ i32 check(const SSTask& task, u64 method) {
   return method & SS_METHOD_RADIX ? SS_OK : SS_ERR_METHOD;
 }
 
-template <class T> i32 sort(const SSTask* task, u64 method, const Services* services) {
+template <class T> i32 sort(const SSTask* task, u64 method, const SSServices* services) {
   if (const i32 status = check_observations(task)) return status;
   if (const i32 status = check(*task, method)) return status;
   const i64 n = task->integer(task->observation_count);
@@ -28,8 +28,8 @@ template <class T> i32 sort(const SSTask* task, u64 method, const Services* serv
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                          \
-  i32 _kiv##P##SSSort(SSTask* task, u64, u64 method, const Services* services) { \
-    return sort<T>(task, method, services);                                      \
+#define SS_DEFINE(P, T)                                                            \
+  i32 _kiv##P##SSSort(SSTask* task, u64, u64 method, const SSServices* services) { \
+    return sort<T>(task, method, services);                                        \
   }
 SS_PRECISIONS(SS_DEFINE)

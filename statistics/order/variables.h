@@ -1,9 +1,9 @@
 // The selected variables of a task, each taken by some thread.
 #pragma once
-#include "qor_blas.h"
-#include "resources.h"
 #include "statistics/order/quick_sort.h"
 #include "statistics/primitives/primitives.h"
+#include "support/qor_blas.h"
+#include "support/resources.h"
 
 // Tasks can be made without observations. Whether their storage code is one is another question.
 inline i32 check_observations(const SSTask* task, i64 least_count = 1) {
@@ -27,7 +27,7 @@ template <class T> Series<T> series(const SSTask& task, T* array, const void* st
 
 // Calls body(place, x, values, buffer) for each selected variable: its place among them, its n observations, and room
 // for two copies.
-template <class T, class Body> i32 for_each_variable(const SSTask& task, const Services* services, const Body& body) {
+template <class T, class Body> i32 for_each_variable(const SSTask& task, const SSServices* services, const Body& body) {
   const i64 p = task.integer(task.dimension), n = task.integer(task.observation_count);
   const i64 room = 2 * n * i64(sizeof(T)), affordable = std::max<i64>((i64(1) << 30) / room, 1);
   const Threads threads(services, std::min(p, affordable));

@@ -60,5 +60,5 @@ template <class T> i32 weighted_median(const SSTask* task) {
 }  // namespace
 
 #define SS_DEFINE(P, T) \
-  i32 _kiv##P##SSWMedian(SSTask* task, u64, u64, const Services*) { return weighted_median<T>(task); }
+  i32 _kiv##P##SSWMedian(SSTask* task, u64, u64, const SSServices*) { return weighted_median<T>(task); }
 SS_PRECISIONS(SS_DEFINE)

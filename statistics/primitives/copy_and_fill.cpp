@@ -5,8 +5,8 @@
 #include <cstring>
 #include <iterator>
 
-#include "qor_core.h"
 #include "statistics/primitives/primitives.h"
+#include "support/qor_core.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Copies, fills and sorts of plain arrays, which the core library calls by name.
 #pragma once
-#include "integers.h"
+#include "qor/integers.h"
 
 enum YibStatus : i32 { YIB_OK = 0, YIB_ERR_LENGTH = -6, YIB_ERR_NULL_POINTER = -8 };
 

@@ -1,15 +1,15 @@
 // The median and the mean of each variable's distances from its median and its mean.
 #include <atomic>
 
-#include "resources.h"
 #include "statistics/robust/deviation.h"
+#include "support/resources.h"
 
 namespace {
 
 // Both kinds take the same way. The variables' centres may be given.
 template <class T, class FindCentre>
 i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCentre& find_centre, const T* centres,
-                    T* results, const Services* services) {
+                    T* results, const SSServices* services) {
   const Threads threads(services, x.p);
   const Scratch scratch(threads.count() * x.n * sizeof(T));
   if (!scratch) return SS_ERR_NO_MEMORY;
@@ -27,7 +27,7 @@ i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCent
   return status;
 }
 
-template <class T> i32 absolute_deviations(const SSTask* task, u64 estimates, u64 method, const Services* services) {
+template <class T> i32 absolute_deviations(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
   if (!task) return SS_ERR_NULL_TASK;
   const i64 p = task->integer(task->dimension), n = task->integer(task->observation_count);
   if (p < 1) return SS_ERR_DIMENSION;
@@ -59,8 +59,8 @@ template <class T> i32 absolute_deviations(const SSTask* task, u64 estimates, u6
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                                   \
-  i32 _kiv##P##SSMAD(SSTask* task, u64 estimates, u64 method, const Services* services) { \
-    return absolute_deviations<T>(task, estimates, method, services);                     \
+#define SS_DEFINE(P, T)                                                                     \
+  i32 _kiv##P##SSMAD(SSTask* task, u64 estimates, u64 method, const SSServices* services) { \
+    return absolute_deviations<T>(task, estimates, method, services);                       \
   }
 SS_PRECISIONS(SS_DEFINE)

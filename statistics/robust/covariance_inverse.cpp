@@ -5,8 +5,8 @@
 #include <bit>
 #include <cmath>
 
-#include "qor_blas.h"
-#include "resources.h"
+#include "support/qor_blas.h"
+#include "support/resources.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 // Needs room for n values, which may be that of the values themselves. The first centre may be given.
 template <class T, class FindCentre>
 i32 find_deviation(const Observations<T>& variable, const FindCentre& find_centre, bool is_given, T* room, T& centre,
-                   T& deviation, const Services* services) {
+                   T& deviation, const SSServices* services) {
   if (!is_given) {
     if (const i32 status = find_centre(variable, &centre, services); status < 0) return status;
   }

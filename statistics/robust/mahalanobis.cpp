@@ -78,5 +78,5 @@ template <class T> i32 distances(const SSTask& task) {
 
 #define SS_DEFINE(P, T)                                                                      \
   template void find_distances<T>(const Observations<T>&, Metric<T>, i64, i64, T*, i64, T*); \
-  i32 _kiv##P##SSMahDistance(SSTask* task, u64, u64, const Services*) { return distances<T>(*task); }
+  i32 _kiv##P##SSMahDistance(SSTask* task, u64, u64, const SSServices*) { return distances<T>(*task); }
 SS_PRECISIONS(SS_DEFINE)

@@ -1,7 +1,7 @@
 // Mahalanobis distances: of observations x from a centre c, the root of (x - c)' S (x - c).
 #pragma once
-#include "resources.h"
 #include "statistics/basic/state.h"
+#include "support/resources.h"
 #include "vector_math/lanes.h"
 
 inline F8 square_root(F8 x) { return _mm256_sqrt_ps(x); }
@@ -21,7 +21,7 @@ void find_distances(const Observations<T>& x, Metric<T> metric, i64 first, i64 e
                     T* distances);
 
 // As many threads as pay for all observations.
-template <class T> Threads distance_threads(const Observations<T>& x, const Services* services) {
+template <class T> Threads distance_threads(const Observations<T>& x, const SSServices* services) {
   return Threads(services, x.n * x.p < 10'000 ? 1 : x.n);
 }
 

@@ -5,10 +5,10 @@
 #include <atomic>
 #include <cmath>
 
-#include "resources.h"
 #include "statistics/basic/matrix.h"
 #include "statistics/robust/deviation.h"
 #include "statistics/robust/register_sum.h"
+#include "support/resources.h"
 
 namespace {
 
@@ -38,7 +38,7 @@ template <class T> Scatter<T> find_scatter(const T* v, i64 n, T median, T deviat
 
 template <class T> class Orthogonalization {
   const Observations<T> x_;
-  const Services* const services_;
+  const SSServices* const services_;
   const i64 p_ = x_.p, n_ = x_.n, eigen_work_ = p_ * p_ + 6 * p_ + 1, eigen_integers_ = 5 * p_ + 3;
 
   // A thread's room is for three arrays of observations.
@@ -138,7 +138,7 @@ template <class T> class Orthogonalization {
   }
 
  public:
-  Orthogonalization(const Observations<T>& x, const Services* services) : x_(x), services_(services) {}
+  Orthogonalization(const Observations<T>& x, const SSServices* services) : x_(x), services_(services) {}
 
   i32 find(T* squares) {
     if (!scratch_) return SS_ERR_NO_MEMORY;
@@ -152,8 +152,8 @@ template <class T> class Orthogonalization {
 
 }  // namespace
 
-template <class T> i32 find_orthogonalized_distances(const Observations<T>& x, T* squares, const Services* services) {
+template <class T> i32 find_orthogonalized_distances(const Observations<T>& x, T* squares, const SSServices* services) {
   return Orthogonalization<T>(x, services).find(squares);
 }
-template i32 find_orthogonalized_distances(const Observations<float>&, float*, const Services*);
-template i32 find_orthogonalized_distances(const Observations<double>&, double*, const Services*);
+template i32 find_orthogonalized_distances(const Observations<float>&, float*, const SSServices*);
+template i32 find_orthogonalized_distances(const Observations<double>&, double*, const SSServices*);

@@ -74,7 +74,7 @@ template <class T> void find_euclidean_distances(const Observations<T>& x, const
 template <class T> class Bacon {
   const Observations<T> x_;
   const Parameters<T> parameters_;
-  const Services* const services_;
+  const SSServices* const services_;
   T* const weights_;  // the results, and meanwhile distances
 
   const i64 first_size_ = 5 * x_.p;
@@ -124,7 +124,7 @@ template <class T> class Bacon {
   }
 
  public:
-  Bacon(const SSTask& task, const Services* services)
+  Bacon(const SSTask& task, const SSServices* services)
       : x_{task.observations, task.integer(task.dimension), task.integer(task.observation_count),
            task.integer(task.observation_storage) == SS_STORAGE_ROWS, task.weights},
         parameters_(task),
@@ -153,9 +153,9 @@ template <class T> class Bacon {
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                                       \
-  i32 _kiv##P##SSOutliersDetection(SSTask* task, u64, u64 method, const Services* services) { \
-    if (const i32 status = check(task, method)) return status;                                \
-    return Bacon<T>(*task, services).find();                                                  \
+#define SS_DEFINE(P, T)                                                                         \
+  i32 _kiv##P##SSOutliersDetection(SSTask* task, u64, u64 method, const SSServices* services) { \
+    if (const i32 status = check(task, method)) return status;                                  \
+    return Bacon<T>(*task, services).find();                                                    \
   }
 SS_PRECISIONS(SS_DEFINE)

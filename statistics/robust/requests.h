@@ -1,8 +1,8 @@
 // What the robust methods ask the other entries for, by tasks of their own. Each returns an SSStatus.
 #pragma once
-#include "qor_blas.h"
 #include "statistics/basic/state.h"
 #include "statistics/ss_exports.h"
+#include "support/qor_blas.h"
 
 template <class T> struct OwnTask : SSTask {
   const i64 p, n, storage, full = SS_MATRIX_FULL, one = 1;
@@ -17,7 +17,7 @@ template <class T> struct OwnTask : SSTask {
 };
 
 // The median of each variable. Weights count.
-template <class T> i32 find_medians(const Observations<T>& x, T* medians, const Services* services) {
+template <class T> i32 find_medians(const Observations<T>& x, T* medians, const SSServices* services) {
   OwnTask<T> task(x);
   task.quantile_order_count = &task.one, task.quantile_orders = &task.half, task.quantiles = medians;
   const auto entry =
@@ -25,7 +25,7 @@ template <class T> i32 find_medians(const Observations<T>& x, T* medians, const 
   return entry(&task, SS_EST_QUANTILES, SS_METHOD_FAST, services);
 }
 
-template <class T> i32 find_means(const Observations<T>& x, T* means, const Services* services) {
+template <class T> i32 find_means(const Observations<T>& x, T* means, const SSServices* services) {
   OwnTask<T> task(x);
   task.mean = means;
   return by_precision<T>(_kivsSSBasic, _kivdSSBasic)(&task, SS_EST_MEAN, SS_METHOD_FAST, services);
@@ -34,7 +34,7 @@ template <class T> i32 find_means(const Observations<T>& x, T* means, const Serv
 // Means and the full covariance. `weight` gets the sum of the weights and that of their squares, if it isn't null.
 template <class T>
 i32 find_covariance(const Observations<T>& x, SSMethod method, T* means, T* covariance, T* weight,
-                    const Services* services) {
+                    const SSServices* services) {
   OwnTask<T> task(x);
   task.mean = means, task.covariance = covariance, task.covariance_storage = &task.full;
   if (weight) weight[0] = weight[1] = 0;

@@ -52,7 +52,7 @@ template <class T> T chi_square_quantile(i64 p, T order) { return T(__kivdChi2IC
 template <class T> class Estimator {
   const Observations<T> x_;
   const Parameters<T> parameters_;
-  const Services* const services_;
+  const SSServices* const services_;
   T* const mean_;
   const i64 p_ = x_.p, n_ = x_.n;
   const Biweight biweight_ = find_biweight(double(p_), parameters_.breakdown, parameters_.alpha);
@@ -117,7 +117,7 @@ template <class T> class Estimator {
   }
 
  public:
-  Estimator(const SSTask& task, const Services* services)
+  Estimator(const SSTask& task, const SSServices* services)
       : x_{task.observations, task.integer(task.dimension), task.integer(task.observation_count),
            task.integer(task.observation_storage) == SS_STORAGE_ROWS, nullptr},
         parameters_(task),
@@ -141,7 +141,7 @@ template <class T> class Estimator {
 }  // namespace
 
 #define SS_DEFINE(P, T)                                                                                 \
-  i32 _kiv##P##SSRobustCovariance(SSTask* task, u64, u64 method, const Services* services) {            \
+  i32 _kiv##P##SSRobustCovariance(SSTask* task, u64, u64 method, const SSServices* services) {          \
     if (const i32 status = check(task, method)) return status;                                          \
     const i64 p = task->integer(task->dimension), storage = task->integer(task->robust_storage);        \
     return Estimator<T>(*task, services).find(SymmetricMatrix<T>(task->robust_covariance, p, storage)); \

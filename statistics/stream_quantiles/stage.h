@@ -6,7 +6,7 @@
 #pragma once
 #include <bit>
 
-#include "kiv_distributions.h"
+#include "qor/kiv_distributions.h"
 #include "statistics/order/variables.h"
 #include "statistics/stream_quantiles/summary.h"
 

@@ -90,7 +90,7 @@ template <class T> i32 open_stages(SSStreamQuantilesState& state, i64 n) {
 }
 
 // All memory comes first, so that a portion is added as a whole or not at all.
-template <class T> i32 add(const SSTask& task, const Services* services) {
+template <class T> i32 add(const SSTask& task, const SSServices* services) {
   SSStreamQuantilesState& state = *task.stream_state;
   const i64 n = task.integer(task.observation_count);
   if (n == 0 || state.active_count == 0) return SS_OK;
@@ -155,7 +155,7 @@ template <class T> i32 compute(const SSTask& task) {
   return SS_OK;
 }
 
-template <class T> i32 stream_quantiles(SSTask* task, u64 method, const Services* services) {
+template <class T> i32 stream_quantiles(SSTask* task, u64 method, const SSServices* services) {
   if (const i32 status = check<T>(task, method)) return status;
   const i64 p = task->integer(task->dimension);
   const double epsilon = *static_cast<const T*>(task->stream_params);
@@ -166,8 +166,8 @@ template <class T> i32 stream_quantiles(SSTask* task, u64 method, const Services
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                                     \
-  i32 _kiv##P##SSStreamQuantiles(SSTask* task, u64, u64 method, const Services* services) { \
-    return stream_quantiles<T>(task, method, services);                                     \
+#define SS_DEFINE(P, T)                                                                       \
+  i32 _kiv##P##SSStreamQuantiles(SSTask* task, u64, u64 method, const SSServices* services) { \
+    return stream_quantiles<T>(task, method, services);                                       \
   }
 SS_PRECISIONS(SS_DEFINE)

@@ -2,7 +2,7 @@
 #pragma once
 #include <algorithm>
 
-#include "integers.h"
+#include "qor/integers.h"
 
 // A value and the lowest and the highest rank that it may have among all, counted from 1.
 template <class T> struct Ranked {

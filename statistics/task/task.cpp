@@ -3,6 +3,7 @@
 #include <type_traits>
 
 #include "statistics/ss_exports.h"
+#include "support/qor_core.h"
 
 namespace {
 

@@ -84,7 +84,7 @@ struct Seen {
 };
 
 TEST(Threads, RunEveryItemOnce) {
-  const Services& core = *core_services();
+  const ThreaderServices& core = *core_services();
   for (const bool shuffled : {false, true}) {
     core_shuffle_items(shuffled);
     for (const i64 items : {0, 1, 2, 3, 8, 9, 1000, 4096}) {
@@ -102,7 +102,7 @@ TEST(Threads, RunEveryItemOnce) {
 }
 
 TEST(Threads, OrderedSectionsRunInItemOrderEvenWhenSomeItemsHaveNone) {
-  const Services& core = *core_services();
+  const ThreaderServices& core = *core_services();
   Seen seen(500);
   core.parallel_for_ordered(500, 8, &seen, [](i64 item, i64 thread, i64 third, void* context) {
     if (item % 3 == 0) return;
@@ -118,7 +118,7 @@ TEST(Threads, OrderedSectionsRunInItemOrderEvenWhenSomeItemsHaveNone) {
 }
 
 TEST(Threads, LoopsInsideLoopsRunWhereTheyAreEntered) {
-  const Services& core = *core_services();
+  const ThreaderServices& core = *core_services();
   std::vector<Seen> inner(20);
   core.parallel_region(20, &inner, [](i64 part, i64 same, i64 parts, void* context) {
     Seen& seen = (*static_cast<std::vector<Seen>*>(context))[part];
@@ -136,7 +136,7 @@ TEST(Threads, LoopsInsideLoopsRunWhereTheyAreEntered) {
 
 TEST(Threads, CountCanBeSet) {
   core_set_threads(5);
-  EXPECT_EQ(core_services()->thread_count(), 5);
+  EXPECT_EQ(core_services()->get_num_threads(), 5);
   EXPECT_EQ(qor_kiv_serv_threader_get_num_threads_limit(), 5);
   Seen seen(40);
   seen.threads = 5;
@@ -145,5 +145,5 @@ TEST(Threads, CountCanBeSet) {
   EXPECT_EQ(seen.runs, std::vector<int>(40, 1));
   EXPECT_EQ(seen.wrong_third, 0);
   core_set_threads(0);
-  EXPECT_GE(core_services()->thread_count(), 1);
+  EXPECT_GE(core_services()->get_num_threads(), 1);
 }

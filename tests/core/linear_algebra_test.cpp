@@ -7,7 +7,7 @@
 
 #include "core_controls.h"
 #include "named_routines.h"
-#include "qor_blas.h"
+#include "support/qor_blas.h"
 
 namespace {
 

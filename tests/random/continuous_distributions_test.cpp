@@ -9,10 +9,10 @@
 #include <random>
 
 #include "core_controls.h"
-#include "kiv_distributions.h"
-#include "pux_service.h"
-#include "qor_blas.h"
+#include "qor/kiv_distributions.h"
+#include "qor/pux_service.h"
 #include "random/stream.h"
+#include "support/qor_blas.h"
 
 namespace {
 constexpr double pi = std::numbers::pi, inf = INFINITY;

@@ -8,8 +8,8 @@
 #include <random>
 
 #include "core_controls.h"
-#include "kiv_distributions.h"
-#include "pux_service.h"
+#include "qor/kiv_distributions.h"
+#include "qor/pux_service.h"
 #include "random/stream.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "kiv_streams.h"
+#include "qor/kiv_streams.h"
 
 class Stream {
  public:

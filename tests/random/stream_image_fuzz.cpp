@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "kiv_streams.h"
+#include "qor/kiv_streams.h"
 
 // Starts the corpus, whose folder is the last argument, with an image of every family.
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {

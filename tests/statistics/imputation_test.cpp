@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "kiv_types.h"
+#include "qor/kiv_types.h"
 #include "statistics/ss_exports.h"
 
 namespace {

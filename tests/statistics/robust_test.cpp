@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "pux_service.h"
+#include "qor/pux_service.h"
 #include "statistics/robust/chi_square.h"
 #include "statistics/robust/covariance_inverse.h"
 

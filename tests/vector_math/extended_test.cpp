@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "pux_extended.h"
+#include "qor/pux_extended.h"
 
 namespace {
 

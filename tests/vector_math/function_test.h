@@ -22,7 +22,7 @@
 #include <string>
 #include <vector>
 
-#include "pux_service.h"
+#include "qor/pux_service.h"
 
 using Real = mpfr::mpreal;
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <cmath>
 
-#include "pux_service.h"
+#include "qor/pux_service.h"
 
 extern "C" {
 using Kernel = void(int, const double*, double*);

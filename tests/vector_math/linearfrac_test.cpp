@@ -5,7 +5,7 @@
 #include <random>
 #include <vector>
 
-#include "pux_service.h"
+#include "qor/pux_service.h"
 
 extern "C" {
 #define DECLARE(name, T)                                                                                        \

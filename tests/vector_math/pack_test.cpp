@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "pux_types.h"
+#include "qor/pux_types.h"
 
 namespace {
 

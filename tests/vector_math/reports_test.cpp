@@ -12,7 +12,7 @@
 #include <limits>
 #include <string>
 
-#include "pux_service.h"
+#include "qor/pux_service.h"
 
 namespace {
 

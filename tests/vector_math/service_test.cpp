@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "pux_service.h"
+#include "qor/pux_service.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Constants as objects in memory, for routines that must read them at run time, and the processor class.
 #include <limits>
 
-#include "pux_service.h"
+#include "qor/pux_service.h"
 
 #define CONSTANTS(T)                                                                    \
   constexpr T qor_pux_constant_##T##_one = 1;                                           \

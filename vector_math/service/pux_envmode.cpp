@@ -1,8 +1,8 @@
 // The environment variable that a thread's mode starts from: keywords such as "PUX_HA,PUX_ERRMODE_ERRNO".
 #include <string_view>
 
-#include "pux_service.h"
-#include "qor_core.h"
+#include "qor/pux_service.h"
+#include "support/qor_core.h"
 
 namespace {
 

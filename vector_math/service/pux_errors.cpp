@@ -3,7 +3,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "qor_core.h"
+#include "support/qor_core.h"
 #include "vector_math/service/thread_state.h"
 
 namespace {

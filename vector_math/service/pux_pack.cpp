@@ -2,7 +2,7 @@
 // where a mask is set (M), or at the positions of an index vector (V).
 #include <algorithm>
 
-#include "pux_types.h"
+#include "qor/pux_types.h"
 
 namespace {
 

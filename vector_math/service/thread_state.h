@@ -1,5 +1,5 @@
 #pragma once
-#include "pux_service.h"
+#include "qor/pux_service.h"
 
 // What the vector-math side keeps for each thread.
 struct PuxThreadState {

@@ -4,8 +4,8 @@
 #include <limits>
 #include <type_traits>
 
-#include "pux_complex.h"
-#include "pux_extended.h"
+#include "qor/pux_complex.h"
+#include "qor/pux_extended.h"
 #include "vector_math/exports.h"
 
 inline namespace complex_elementary {

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "exponential_tables.h"
-#include "pux_types.h"
+#include "qor/pux_types.h"
 #include "vector_math/lanes.h"
 
 inline namespace exponential {

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <limits>
 
-#include "integers.h"
-#include "pux_types.h"
+#include "qor/integers.h"
+#include "qor/pux_types.h"
 #include "trigonometric_tables.h"
 #include "vector_math/lanes.h"
 

@@ -5,7 +5,7 @@
 #include <initializer_list>
 
 #include "dsine_tables.h"
-#include "integers.h"
+#include "qor/integers.h"
 
 namespace {
 

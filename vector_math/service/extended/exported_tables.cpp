@@ -1,4 +1,4 @@
-// The tables that include/pux_extended.h declares.
+// The tables that include/qor/pux_extended.h declares.
 #include <algorithm>
 
 #include "tables.h"
@@ -32,7 +32,7 @@ static Row<double> logarithm_rest_first(int j) {
 
 int main() {
   Real::set_default_prec(256);
-  std::puts("#include \"pux_extended.h\"");  // makes them visible outside
+  std::puts("#include \"qor/pux_extended.h\"");  // makes them visible outside
   rows("qor_pux_core_expl_table_256", 257, power, exported);
   rows("qor_pux_core_atanl_table_128", 513, angle, exported);
   column<float>("qor_pux_core_rcp_table_256", 256, reciprocal, exported);

@@ -5,8 +5,8 @@
 #include <cstddef>
 #include <cstring>
 
-#include "integers.h"
-#include "pux_extended.h"
+#include "qor/integers.h"
+#include "qor/pux_extended.h"
 
 namespace extended {
 

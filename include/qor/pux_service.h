@@ -1,0 +1,60 @@
+// The vector-math service: each thread's mode, error status and error callback, and the reporters that kernels call.
+#pragma once
+#include "qor/pux_types.h"
+
+#pragma GCC visibility push(default)
+extern "C" {
+// A thread's mode starts from the environment variable QOR_PUX_MODE. SetMode replaces the fields that are not 0 in
+// `mode` and returns the mode before it.
+u32 qor_pux_kernel_GetMode();
+u32 qor_pux_kernel_SetMode(u32 mode);
+i64 qor_pux_kernel_ReadEnvVarMode();  // -1: absent or invalid
+
+// The index in a PuxTTable for the thread's accuracy, or for that of a mode word (-1 if it has none).
+i32 qor_pux_kernel_GetTTableIndex();
+i32 qor_pux_kernel_GetTTableIndexM(const void* unused, u32 mode);
+
+// Reports give element indices relative to this vector instead of the kernel's argument; null: no longer.
+const void* qor_pux_kernel_SetInterfInputVectorPointer(const void* base);
+
+// The last status reported in this thread. Set and Clear return the one before.
+i32 qor_pux_kernel_SetErrStatus(i32 status);
+i32 qor_pux_kernel_GetErrStatus();
+i32 qor_pux_kernel_ClearErrStatus();
+
+// The thread's error callback. Set and Clear return the one before and adjust PUX_ERRMODE_CALLBACK in the mode.
+PuxErrorCallBack qor_pux_kernel_SetErrorCallBack(PuxErrorCallBack callback);
+PuxErrorCallBack qor_pux_kernel_GetErrorCallBack();
+PuxErrorCallBack qor_pux_kernel_ClearErrorCallBack();
+
+// Second names of the routines above.
+u32 _puxGetMode();
+u32 _puxSetMode(u32 mode);
+const void* _puxSetInterfInputVectorPointer(const void* base);
+i32 _puxSetErrStatus(i32 status);
+i32 _puxGetErrStatus();
+i32 _puxClearErrStatus();
+PuxErrorCallBack _puxSetErrorCallBack(PuxErrorCallBack callback);
+PuxErrorCallBack _puxGetErrorCallBack();
+PuxErrorCallBack _puxClearErrorCallBack();
+
+// Report element `index` of a call, for dense and for strided arrays. They may change the element's results.
+#define PUX_REPORTERS(p, T)                                                                                      \
+  void qor_pux_kernel_##p##Error(i32 code, i32 index, const T* a1, const T* a2, T* r1, T* r2, const char* name); \
+  void qor_pux_kernel_##p##ErrorI(i32 code, i32 index, const T* a1, i32 inca1, const T* a2, i32 inca2, T* r1,    \
+                                  i32 incr1, T* r2, i32 incr2, const char* name);
+PUX_REPORTERS(h, _Float16)
+PUX_REPORTERS(s, float)
+PUX_REPORTERS(d, double)
+PUX_REPORTERS(c, PuxComplex8)
+PUX_REPORTERS(z, PuxComplex16)
+#undef PUX_REPORTERS
+
+extern const float qor_pux_constant_float_one, qor_pux_constant_float_zero, qor_pux_constant_float_minus_one,
+    qor_pux_constant_float_infinity, qor_pux_constant_float_pos_infinity, qor_pux_constant_float_neg_infinity;
+extern const double qor_pux_constant_double_one, qor_pux_constant_double_zero, qor_pux_constant_double_minus_one,
+    qor_pux_constant_double_infinity, qor_pux_constant_double_pos_infinity, qor_pux_constant_double_neg_infinity;
+
+int dll_cpu_version();  // the class of processor that the library is built for
+}
+#pragma GCC visibility pop
