@@ -2,9 +2,6 @@
 // dependent divisions side by side take the time of one.
 #include "named_routines.h"
 
-// Whoever calls this runs AVX2 kernels.
-#pragma GCC target("avx2,fma")
-
 namespace {
 
 // Something of a row above the middle, and of its mirror image below.

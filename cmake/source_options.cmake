@@ -1,0 +1,23 @@
+# Options that make some of the library's sources faster. None of them changes a result.
+
+# Adds options to the library's sources whose path, less its ".cpp", ends as a regular expression says.
+function(add_source_options options pattern)
+  list(FILTER kernels INCLUDE REGEX "(${pattern})[.]cpp$")
+  set_property(SOURCE ${kernels} APPEND PROPERTY COMPILE_OPTIONS ${options})
+endfunction()
+
+# At -O2 GCC doesn't vectorise loops of unknown length.
+set(vectorise_loops -fvect-cost-model=dynamic)
+add_source_options("${vectorise_loops}" "distributions/.*|natural/natural_cubic")
+
+# Nor loops with a choice, as long as comparisons may raise exceptions. The distributions that reject candidates region
+# by region have such loops.
+set(vectorise_choices -fno-trapping-math -fno-signaling-nans)
+add_source_options("${vectorise_choices}" "distributions/(binomial|hypergeometric|negative_binomial|poisson)")
+
+# Where long chains of dependent steps limit the speed, the compiler may mix the steps of the registers that a block has
+# in flight. Short functions gain nothing by it.
+set(interleave_chains -fschedule-insns -fsched-pressure)
+add_source_options("${interleave_chains}" "inverse_trigonometric/[sd]?atan.*")
+add_source_options("${interleave_chains}"
+  "complex_elementary/(acos_asin|atanh_atan|cln|zln|cosh_sinh_tanh|log10_pow|sqrt)")
