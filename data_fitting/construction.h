@@ -15,25 +15,25 @@ struct Ends {
 // Takes a boundary condition apart; false when it isn't one of a cubic spline's.
 inline bool ends_of(i64 bc_type, Ends& ends) {
   switch (bc_type) {
-    case BC_NOT_A_KNOT:
+    case ZQ_BC_NOT_A_KNOT:
       ends = {End::not_a_knot, End::not_a_knot};
       return true;
-    case BC_FREE_END:
+    case ZQ_BC_FREE_END:
       ends = {End::free, End::free};
       return true;
-    case BC_1ST_1ST:
+    case ZQ_BC_1ST_1ST:
       ends = {End::first_derivative, End::first_derivative};
       return true;
-    case BC_1ST_2ND:
+    case ZQ_BC_1ST_2ND:
       ends = {End::first_derivative, End::second_derivative};
       return true;
-    case BC_2ND_1ST:
+    case ZQ_BC_2ND_1ST:
       ends = {End::second_derivative, End::first_derivative};
       return true;
-    case BC_2ND_2ND:
+    case ZQ_BC_2ND_2ND:
       ends = {End::second_derivative, End::second_derivative};
       return true;
-    case BC_PERIODIC:
+    case ZQ_BC_PERIODIC:
       ends = {End::periodic, End::periodic};
       return true;
     default:

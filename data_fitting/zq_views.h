@@ -4,7 +4,7 @@
 #include <cmath>
 #include <type_traits>
 
-#include "data_fitting/zq_types.h"
+#include "qor/zq_kernels.h"
 #include "support/resources.h"
 
 // What differs between the precisions.
@@ -13,6 +13,18 @@ template <class T> struct Prec {
   static constexpr double akima_threshold = is_double ? 1e-10 : 1e-6;         // for the sum of the weights
   static constexpr T lookup_tolerance = is_double ? T(0x1p-40) : T(0x1p-12);  // between a site and its breakpoint
 };
+
+inline bool is_partition(i64 hint) {
+  return hint == ZQ_NO_HINT || hint == ZQ_X_NON_UNIFORM || hint == ZQ_X_QUASI_UNIFORM || hint == ZQ_X_UNIFORM;
+}
+inline bool is_layout(i64 hint) {
+  return hint == ZQ_NO_HINT || hint == ZQ_LAYOUT_ROWS || hint == ZQ_LAYOUT_COLUMNS || hint == ZQ_LAYOUT_SEPARATE;
+}
+
+// Calls f with the whole of a task whose precision isn't known.
+template <class F> auto with_precision(SplineTaskHead* task, F f) {
+  return task->precision ? f(static_cast<SplineTask<double>*>(task)) : f(static_cast<SplineTask<float>*>(task));
+}
 
 // The step of `n` evenly spaced points between two ends.
 template <class T> T even_step(const T* ends, i64 n) { return n < 2 ? T(0) : (ends[1] - ends[0]) / T(n - 1); }
@@ -24,7 +36,7 @@ template <class T> struct Grid {
   bool uniform;
   T h = 0;  // the step of a uniform grid, else 0
 
-  Grid(const T* x, i64 nx, i64 x_hint) : x(x), nx(nx), uniform(x_hint & X_UNIFORM) {
+  Grid(const T* x, i64 nx, i64 x_hint) : x(x), nx(nx), uniform(x_hint & ZQ_X_UNIFORM) {
     if (uniform) h = even_step(x, nx);
   }
   explicit Grid(const SplineTask<T>& task) : Grid(task.x, task.nx, task.x_hint) {}
@@ -44,7 +56,7 @@ template <class T> bool all_present(T* const* arrays, i64 n) {
   return true;
 }
 template <class T> bool has_values(const SplineTask<T>& task) {
-  return all_present(task.y, task.y_hint == Y_COLUMNS ? 1 : function_count(task));
+  return all_present(task.y, task.y_hint == ZQ_LAYOUT_COLUMNS ? 1 : function_count(task));
 }
 
 // One function's values at the breakpoints.
@@ -53,7 +65,7 @@ template <class T> struct Values {
   i64 stride;
 
   Values(T* const* y, i64 y_hint, i64 ny, i64 function)
-      : p(y_hint == Y_COLUMNS ? y[0] + function : y[function]), stride(y_hint == Y_COLUMNS ? ny : 1) {}
+      : p(y_hint == ZQ_LAYOUT_COLUMNS ? y[0] + function : y[function]), stride(y_hint == ZQ_LAYOUT_COLUMNS ? ny : 1) {}
   Values(const SplineTask<T>& task, i64 function) : Values(task.y, task.y_hint, function_count(task), function) {}
 
   T operator[](i64 i) const { return p[i * stride]; }

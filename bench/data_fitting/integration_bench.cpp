@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
@@ -28,7 +28,7 @@ struct Spline {
     std::generate(y.begin(), y.end(), random_number);
     std::sort(x.begin(), x.end());
     qor_zq_kernel_dNewTask1D(&task, nx, x.data(), 0, 1, y.data(), 0, 0);
-    qor_zq_kernel_dEditPPSpline1D(task, 4, 0, BC_FREE_END, nullptr, 0, nullptr, coeff.data(), 0);
+    qor_zq_kernel_dEditPPSpline1D(task, 4, 0, ZQ_BC_FREE_END, nullptr, 0, nullptr, coeff.data(), 0);
     qor_zq_kernel_dZQNaturalCubicSpline1D(task, 0, 0, core_services());
     gsl_spline_init(gsl, x.data(), y.data(), nx);
   }

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
@@ -28,7 +28,7 @@ struct Spline {
 
   Spline() {
     qor_zq_kernel_dNewTask1D(&task, nx, x.data(), 0, 1, y.data(), 0, 0);
-    qor_zq_kernel_dEditPPSpline1D(task, 4, 0, BC_FREE_END, nullptr, 0, nullptr, coeff.data(), 0);
+    qor_zq_kernel_dEditPPSpline1D(task, 4, 0, ZQ_BC_FREE_END, nullptr, 0, nullptr, coeff.data(), 0);
     qor_zq_kernel_dZQNaturalCubicSpline1D(task, 0, 0, core_services());
     gsl_spline_init(gsl, x.data(), y.data(), nx);
   }
@@ -40,7 +40,7 @@ struct Spline {
   }
 
   void interpolate(const std::vector<double>& site, bool sorted, std::vector<double>& r) const {
-    qor_zq_kernel_dZQInterpolate1D(task, 1, 0, i64(site.size()), site.data(), sorted ? SITES_SORTED : 0, 0, nullptr,
+    qor_zq_kernel_dZQInterpolate1D(task, 1, 0, i64(site.size()), site.data(), sorted ? ZQ_SITES_SORTED : 0, 0, nullptr,
                                    nullptr, r.data(), 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                                    nullptr, nullptr, core_services());
     benchmark::ClobberMemory();

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ struct Data {
   }
 };
 
-void ours(benchmark::State& state, Construction<double>* construct) {
+void ours(benchmark::State& state, ConstructionEntry<double>* construct) {
   Data data(state.range(0));
   double *y = data.y.data(), *c = data.c.data();
   SplineTask<double> task{};
@@ -25,7 +25,7 @@ void ours(benchmark::State& state, Construction<double>* construct) {
   task.x = data.x.data();
   task.ny = 1;
   task.y = &y;
-  task.bc_type = BC_FREE_END;
+  task.bc_type = ZQ_BC_FREE_END;
   task.coeff = &c;
   core_set_threads(1);
   for (auto _ : state) construct(&task, 0, 0, core_services());

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
@@ -37,7 +37,7 @@ void ours(benchmark::State& state) {
   task.x = data.x.data();
   task.ny = 1;
   task.y = &y;
-  task.bc_type = BC_FREE_END;
+  task.bc_type = ZQ_BC_FREE_END;
   task.coeff = &coeff;
   for (auto _ : state) {
     if (qor_zq_kernel_dZQNaturalCubicSpline1D(&task, 0, 0, core_services())) state.SkipWithError("refused");

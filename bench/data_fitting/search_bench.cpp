@@ -10,7 +10,8 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
+#include "qor/zq_kernels.h"
 
 namespace {
 
@@ -31,12 +32,12 @@ void search(benchmark::State& state, i64 x_hint, i64 site_hint, bool blocks) {
   for (i64 i = 0; i < nx; ++i) x[i] = double(i) + shift(random);
   std::uniform_real_distribution<double> within(x[0], x[nx - 1]);
   for (double& s : sites) s = within(random);
-  const bool sorted = site_hint == SITES_SORTED;
+  const bool sorted = site_hint == ZQ_SITES_SORTED;
   if (sorted) std::ranges::sort(sites);
 
   SplineTask<double>* task = nullptr;
   const std::vector<double> ends{x[0], x[nx - 1]};
-  qor_zq_kernel_dNewTask1D(&task, nx, x_hint == X_UNIFORM ? ends.data() : x.data(), x_hint, 0, nullptr, 0, 0);
+  qor_zq_kernel_dNewTask1D(&task, nx, x_hint == ZQ_X_UNIFORM ? ends.data() : x.data(), x_hint, 0, nullptr, 0, 0);
   std::vector<i32> cells(nsite);
   std::vector<size_t> gsl_cells(nsite);
   core_set_threads(1);
@@ -70,15 +71,14 @@ void search(benchmark::State& state, i64 x_hint, i64 site_hint, bool blocks) {
   state.counters["ns"] = own / double(state.iterations()) / nsite * 1e9;
   state.counters["/gsl"] = own / gsl;
   gsl_interp_accel_free(accel);
-  TaskHead* head = task;
-  qor_zq_kernel_DeleteTask(&head);
+  qor_zq_kernel_DeleteTask(&task);
 }
 
-BENCHMARK_CAPTURE(search, sorted, 0, SITES_SORTED, false)->UseManualTime();
-BENCHMARK_CAPTURE(search, sorted_blocks, 0, SITES_SORTED, true)->UseManualTime();
+BENCHMARK_CAPTURE(search, sorted, 0, ZQ_SITES_SORTED, false)->UseManualTime();
+BENCHMARK_CAPTURE(search, sorted_blocks, 0, ZQ_SITES_SORTED, true)->UseManualTime();
 BENCHMARK_CAPTURE(search, unsorted, 0, 0, false)->UseManualTime();
 BENCHMARK_CAPTURE(search, unsorted_blocks, 0, 0, true)->UseManualTime();
-BENCHMARK_CAPTURE(search, quasi_uniform, X_QUASI_UNIFORM, 0, false)->UseManualTime();
-BENCHMARK_CAPTURE(search, uniform, X_UNIFORM, 0, false)->UseManualTime();
+BENCHMARK_CAPTURE(search, quasi_uniform, ZQ_X_QUASI_UNIFORM, 0, false)->UseManualTime();
+BENCHMARK_CAPTURE(search, uniform, ZQ_X_UNIFORM, 0, false)->UseManualTime();
 
 }  // namespace

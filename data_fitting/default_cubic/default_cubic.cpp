@@ -1,6 +1,6 @@
 // The cubic spline whose second derivatives at the inner breakpoints the caller gives, for all functions alike.
 #include "data_fitting/construction.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 namespace {
 

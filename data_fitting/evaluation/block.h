@@ -13,7 +13,7 @@ template <class T> struct Rows {
   T* operator[](i64 i) const { return r + (row ? row[i] : i) * nder; }
 };
 
-// The arguments of one call, named and ordered as in ZQ_EVAL_PARAMS. A plain evaluator gets the task's breakpoints
+// The arguments of one call, named and ordered as in ZQ_EVAL_ARGUMENTS. A plain evaluator gets the task's breakpoints
 // and the sites' cells. A callback evaluator gets for each site the number of its piece as `cell`, and as `x` the
 // breakpoint that the piece is written around.
 template <class T, class Cell> struct Block {

@@ -1,13 +1,13 @@
 // The exported evaluators, whose names have the kinds' names in them.
 #include "data_fitting/evaluation/evaluators.h"
 
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_kernels.h"
 
 #define ZQ_ARGUMENTS                                                                                               \
   nx, x, x_hint, ic, ic_type, search_method, fn_stride, piece_len, n, site, y, ny, fn, y_hint, order, coeff, cell, \
       int_flags, row, r, reserved, ndorder, dorder, nder, der4, cb, cb_params, h
 #define ZQ_DEFINE_EVALUATOR(NAME, T, CELL, KIND, CALLBACK_FORM)                       \
-  i32 NAME(ZQ_EVAL_PARAMS(T, CELL)) {                                                 \
+  i32 NAME(ZQ_PARAMETERS(ZQ_EVAL_ARGUMENTS, T, CELL)) {                               \
     return evaluation::run<evaluation::KIND, CALLBACK_FORM, T, CELL>({ZQ_ARGUMENTS}); \
   }
 #define ZQ_DEFINE(P, T, KIND)                                                         \

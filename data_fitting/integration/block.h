@@ -21,7 +21,7 @@ template <class T> struct PairsOfLimits {
   i64 ny;
 };
 
-// The arguments of an integrator without callbacks, as in ZQ_INTEGRATE_PARAMS.
+// The arguments of an integrator without callbacks, as in ZQ_INTEGRATOR_ARGUMENTS.
 template <class T> struct Block : PairsOfLimits<T> {
   i64 fn, y_hint, order, llim_hint, rlim_hint;
   const T *ldata_hint, *rdata_hint;
@@ -33,11 +33,11 @@ template <class T> struct Block : PairsOfLimits<T> {
   ZqIntegrCallback<T>* i_cb;
   void* i_params;
   i64 span_on, span_cell_a, span_cell_b, span_cell_c, span_cell_d;
-  const T* span_table;
+  AprioriSpanTable<T> span_table;
   T h;
 };
 
-// The arguments of one with callbacks, as in ZQ_INTEGRATE_CB_PARAMS.
+// The arguments of one with callbacks, as in ZQ_INTEGRATOR_CB_ARGUMENTS.
 template <class T> struct CallbackBlock : PairsOfLimits<T> {
   i64 y_hint, order;
   const T *ldata_hint, *rdata_hint;
@@ -73,7 +73,7 @@ template <class T> struct Spline {
         y_hint(b.y_hint),
         order(b.order),
         spans_known(spans_known) {
-    grid.uniform = b.x_hint & X_UNIFORM;
+    grid.uniform = b.x_hint & ZQ_X_UNIFORM;
     grid.h = b.h;
   }
 };

@@ -40,7 +40,7 @@ template <class T> class Blocks {
  private:
   void place_limits(Side& side, i64 first, i64 n) {
     side.limit = side.all.limit + first;
-    if (!(side.all.hint & SITES_UNIFORM)) return;
+    if (!(side.all.hint & ZQ_SITES_UNIFORM)) return;
     for (i64 i = 0; i < n; ++i) side.spaced[i] = std::fma(T(first + i), side.all.step, side.all.limit[0]);
     side.limit = side.spaced;
   }

@@ -44,7 +44,7 @@ template <class T> struct Limits {
         hint(hint),
         data_hint(data_hint),
         search_method(choose_search(*a.task, hint, data_hint, a.search_cb)),
-        step(hint & SITES_UNIFORM ? even_step(limit, a.nlim) : T(0)) {}
+        step(hint & ZQ_SITES_UNIFORM ? even_step(limit, a.nlim) : T(0)) {}
 
   bool has_peak() const { return data_hint && data_hint[1] == 1; }
 };
@@ -52,7 +52,7 @@ template <class T> struct Limits {
 // Whole intervals between the two peaks, whose integrals are known for each function.
 template <class T> struct KnownSpans {
   i64 on = 0, cell[4] = {};
-  const T* integrals = nullptr;
+  AprioriSpanTable<T> integrals = nullptr;
 };
 
 template <class T> struct IntegrThreadBlock : IntegrArguments<T> {
@@ -85,7 +85,7 @@ template <class T> struct IntegrThreadBlock : IntegrArguments<T> {
   // The integrals of one function over n pairs.
   i32 integrate(i64 n, const T* llim, const i64* lcell, const T* rlim, const i64* rcell, i64 function, T* r) const {
     const SplineTask<T>& t = *this->task;
-    const bool steps = kind >= KIND_STEP_LEFT;
+    const bool steps = kind >= ZQ_KIND_STEP_LEFT;
     return IntegrationKernels<T>::plain[kind](
         t.nx, t.x, t.x_hint, t.coeff, n, llim, lcell, rlim, rcell, t.ic, t.ic_type, steps ? t.y : nullptr, t.ny,
         function, steps ? t.y_hint : 0, t.order, left.hint, right.hint, left.data_hint, right.data_hint, r, nullptr,
@@ -96,7 +96,7 @@ template <class T> struct IntegrThreadBlock : IntegrArguments<T> {
   // Those of all functions, pair after pair. The first row of `work` is for the callbacks.
   i32 integrate_with_callbacks(i64 n, const T* llim, const i64* lcell, const T* rlim, const i64* rcell, T* work) const {
     const SplineTask<T>& t = *this->task;
-    const bool steps = kind >= KIND_STEP_LEFT;
+    const bool steps = kind >= ZQ_KIND_STEP_LEFT;
     return IntegrationKernels<T>::with_callbacks[kind](
         t.nx, t.x, t.x_hint, t.coeff, n, llim, lcell, rlim, rcell, t.ic, t.ic_type, steps ? t.y : nullptr, t.ny,
         steps ? t.y_hint : 0, t.order, left.data_hint, right.data_hint, work, this->le_cb, this->le_params, this->re_cb,

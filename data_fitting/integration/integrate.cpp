@@ -4,13 +4,14 @@
 
 #include "data_fitting/integration/blocks.h"
 #include "data_fitting/spline_kind.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
 // Do both sides expect their limits round cells that lie far enough apart?
 template <class T> bool has_far_peaks(const IntegrThreadBlock<T>& b) {
   const i64 nx = b.grid.nx;
-  if (nx < 6 || b.any_callback() || b.kind == KIND_SUBBOTIN || b.kind >= KIND_STEP_LEFT) return false;
+  if (nx < 6 || b.any_callback() || b.kind == ZQ_KIND_SUBBOTIN || b.kind >= ZQ_KIND_STEP_LEFT) return false;
   if (!b.left.has_peak() || !b.right.has_peak()) return false;
   const auto [low, high] = std::minmax(b.left.data_hint[4], b.right.data_hint[4]);
   return low >= 0 && high <= T(nx) && high - low > 3;
@@ -18,7 +19,7 @@ template <class T> bool has_far_peaks(const IntegrThreadBlock<T>& b) {
 
 // Integrates every function once over the intervals between the peaks, for all pairs that reach over them. There is
 // room for two integrals of each: without and with the outermost intervals.
-template <class T> void integrate_spans(IntegrThreadBlock<T>& b, T* integrals) {
+template <class T> void integrate_spans(IntegrThreadBlock<T>& b, AprioriSpan<T>* integrals) {
   const auto [low, high] = std::minmax(b.left.data_hint[4], b.right.data_hint[4]);
   const i64 first = low > 1 ? i64(low) : 2, last = i64(std::min(high, T(b.grid.nx - 2)));
   if (last - (first + 1) < 3) return;
@@ -27,8 +28,7 @@ template <class T> void integrate_spans(IntegrThreadBlock<T>& b, T* integrals) {
   for (int i = 0; i < 4; ++i) limit[i] = b.grid.at(cell[i] - 1);
   for (i64 function = 0; function < b.task->ny; ++function) {
     b.integrate(3, limit, cell, limit + 1, cell + 1, function, r);
-    integrals[2 * function] = r[1];
-    integrals[2 * function + 1] = (r[1] + r[0]) + r[2];
+    integrals[function] = {.inner = r[1], .outer = (r[1] + r[0]) + r[2]};
   }
   b.spans = {1, {cell[0], cell[1], cell[2], cell[3]}, integrals};
 }
@@ -36,7 +36,7 @@ template <class T> void integrate_spans(IntegrThreadBlock<T>& b, T* integrals) {
 // From how many pairs on threads pay.
 template <class T> i64 least_threaded(const IntegrThreadBlock<T>& b) {
   static constexpr i64 if_sorted[] = {640, 512, 512, 256, 640, 640, 640};
-  const bool sorted = b.left.search_method == SEARCH_SORTED || b.right.search_method == SEARCH_SORTED;
+  const bool sorted = b.left.search_method == ZQ_SEARCH_SORTED || b.right.search_method == ZQ_SEARCH_SORTED;
   return sorted ? if_sorted[b.kind] : 256;
 }
 
@@ -65,7 +65,7 @@ template <class T> i32 integrate_on(const Threads& threads, const IntegrThreadBl
 template <class T> i32 integrate(const IntegrArguments<T>& a) {
   const SplineTask<T>& task = *a.task;
   const i64 kind = choose_kind(task, a.all_callbacks());
-  if (kind < 0 || kind == KIND_LOOKUP) return ZQ_ERR_TYPE;
+  if (kind < 0 || kind == ZQ_KIND_LOOKUP) return ZQ_ERR_TYPE;
   IntegrThreadBlock<T> b(a, kind);
   for (const Limits<T>* side : {&b.left, &b.right}) {
     if (side->search_method < 0) return i32(side->search_method);
@@ -74,7 +74,7 @@ template <class T> i32 integrate(const IntegrArguments<T>& a) {
   if (const i32 missing = check_spline(task, kind, task.ny, a.all_callbacks())) return missing;
 
   const bool with_spans = has_far_peaks(b);
-  Buffer<T, 32> spans(with_spans ? 2 * task.ny : 0);
+  Buffer<AprioriSpan<T>, 16> spans(with_spans ? task.ny : 0);
   if (!spans.data()) return ZQ_ERR_NO_MEMORY;
   if (with_spans) integrate_spans(b, spans.data());
 

@@ -29,7 +29,7 @@ template <class T, class Pieces> T sum_by_span(const Pieces& pieces, const Block
   } else {
     sum = -pieces.add_whole(pieces.start_to(from.piece, from.at), start, from.piece, Run::left_of_pair);
   }
-  sum += b.span_table[2 * b.fn + outer];
+  sum += outer ? b.span_table[b.fn].outer : b.span_table[b.fn].inner;
   if (to.piece >= end) {
     return pieces.add_last(pieces.add_whole(sum, end, to.piece, Run::beside_span), to.piece, to.at);
   }

@@ -41,7 +41,7 @@ template <class T, bool up_to> class Steps : public Intervals<T> {
       using V = decltype(sum);
       return fma(length<V>(k), value<V>(k), sum);
     };
-    const bool uniform = grid_.uniform, in_columns = s_.y_hint == Y_COLUMNS, is_long = end - begin + 1 >= 19;
+    const bool uniform = grid_.uniform, in_columns = s_.y_hint == ZQ_LAYOUT_COLUMNS, is_long = end - begin + 1 >= 19;
     if (is_between(run) && !in_columns && (is_long || s_.spans_known)) {
       const auto join = [=](V a, V b, V c, V d) { return uniform ? (c + d) + (b + a) : total(a, b, c, d); };
       return add_in_sixteen_lanes(sum, begin, end, join, fused, rounded);

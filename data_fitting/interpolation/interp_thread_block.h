@@ -2,9 +2,6 @@
 #pragma once
 #include "data_fitting/search/method.h"
 
-// Computation types: cells are returned when the bit is set, and given when the type is just that.
-inline constexpr i64 RETURN_CELLS = 2, GIVEN_CELLS = 4;
-
 inline constexpr i64 PIECE = 64;  // how many sites are searched and evaluated together
 
 // Where sites lie: left of the first breakpoint, right of the last one, or between. Each group has its own callback.
@@ -42,7 +39,7 @@ template <class T> struct InterpArguments {
     if (group == INTERIOR) return {i_cb, i_params};
     return group == LEFT ? GroupCallback<T>{le_cb, le_params} : GroupCallback<T>{re_cb, re_params};
   }
-  bool cells_exchanged() const { return type & RETURN_CELLS || type == GIVEN_CELLS; }
+  bool cells_exchanged() const { return type & ZQ_INTERP_RETURN_CELLS || type == ZQ_INTERP_GIVEN_CELLS; }
 
   // The caller's flag for a derivative order.
   i64 derivative_flag(i64 order) const {
@@ -100,7 +97,7 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
         kind(kind),
         search_method(search_method),
         grid(*arguments.task),
-        knots(grid, kind == KIND_SUBBOTIN ? arguments.task->ic : nullptr, arguments.task->ic_type),
+        knots(grid, kind == ZQ_KIND_SUBBOTIN ? arguments.task->ic : nullptr, arguments.task->ic_type),
         ny(function_count(*arguments.task)) {
     for (i64 order = 0; order < this->ndorder; ++order) {
       const bool asked = this->derivative_flag(order);
@@ -109,10 +106,10 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
     }
     if (nder == 0) nder = der4[0] = 1;
     int_flags = this->task->wide() | (this->cells_exchanged() ? 2 : 0);
-    site_step = this->site_hint & SITES_UNIFORM ? even_step(this->site, this->nsite) : T(0);
+    site_step = this->site_hint & ZQ_SITES_UNIFORM ? even_step(this->site, this->nsite) : T(0);
     search_param = search_parameter(*this->task, grid, search_method, this->data_hint);
     // The plain evaluators of Subbotin quadratics read every knot from the caller's array.
-    in_groups = this->any_callback() || (kind == KIND_SUBBOTIN && (!knots.ic || knots.even));
+    in_groups = this->any_callback() || (kind == ZQ_KIND_SUBBOTIN && (!knots.ic || knots.even));
   }
 
   // The breakpoint that a piece is written around, where the pieces right of the last breakpoint count from there.
@@ -128,15 +125,15 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
   i64 piece(i64 cell, T site) const {
     const i64 nx = grid.nx;
     switch (kind) {
-      case KIND_LOOKUP:
+      case ZQ_KIND_LOOKUP:
         return cell;
-      case KIND_SUBBOTIN:
+      case ZQ_KIND_SUBBOTIN:
         cell = std::clamp<i64>(cell, 1, nx - 1);
         return site >= knots.at(cell) ? cell : cell - 1;
-      case KIND_STEP_RIGHT:
+      case ZQ_KIND_STEP_RIGHT:
         if (site == grid.last()) return nx - 1;
         [[fallthrough]];
-      case KIND_STEP_LEFT:
+      case ZQ_KIND_STEP_LEFT:
         return std::clamp<i64>(cell - 1, 0, nx - 1);
       default:
         return std::clamp<i64>(cell - 1, 0, nx - 2);

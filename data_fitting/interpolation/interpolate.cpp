@@ -5,6 +5,7 @@
 #include "data_fitting/interpolation/pieces.h"
 #include "data_fitting/interpolation/single_site.h"
 #include "data_fitting/spline_kind.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
@@ -34,8 +35,9 @@ i32 interpolate_on(const Threads& threads, const InterpThreadBlock<T>& b, PieceB
 template <class T> i32 interpolate(const InterpArguments<T>& a) {
   const i64 kind = choose_kind(*a.task, a.all_callbacks());
   if (kind < 0) return i32(kind);
-  const i64 search_method =
-      a.type == GIVEN_CELLS ? i64(SEARCH_NONE) : choose_search(*a.task, a.site_hint, a.data_hint, a.search_cb);
+  const i64 search_method = a.type == ZQ_INTERP_GIVEN_CELLS
+                                ? i64(ZQ_SEARCH_NONE)
+                                : choose_search(*a.task, a.site_hint, a.data_hint, a.search_cb);
   if (search_method < 0) return i32(search_method);
   if (const i32 missing = check_spline(*a.task, kind, function_count(*a.task), a.all_callbacks())) return missing;
   if (is_single_site(a, kind)) return interpolate_single(a, search_method);

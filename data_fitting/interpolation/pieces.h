@@ -73,7 +73,7 @@ template <class T, class Cell> class Pieces {
   i32 plain(i64 first, i64 n) {
     const T* const site = sites(first, n);
     Cell* const cell = cells(first);
-    i32 status = b_.type == GIVEN_CELLS ? ZQ_OK : search(n, site, cell);
+    i32 status = b_.type == ZQ_INTERP_GIVEN_CELLS ? ZQ_OK : search(n, site, cell);
     for (i64 function = 0; function < b_.ny && status >= 0; ++function) {
       T* const r = b_.layout.native ? b_.r + (function * b_.nsite + first) * b_.nder : staging_;
       std::fill_n(r, n * b_.nder, T(0));
@@ -89,7 +89,7 @@ template <class T, class Cell> class Pieces {
     const i64 stride = fn_stride() * b_.nder;
     for (i64 function = 0; function < b_.ny; ++function) std::fill_n(r + function * stride, n * b_.nder, T(0));
 
-    const GroupedSites<T> sites(this->sites(first, n), n, b_.grid, b_.search_method == SEARCH_SORTED);
+    const GroupedSites<T> sites(this->sites(first, n), n, b_.grid, b_.search_method == ZQ_SEARCH_SORTED);
     Cell cell[PIECE];  // then the numbers of the sites' pieces
     std::fill_n(cell, n, Cell(0));
     std::fill(cell + sites.begin[RIGHT], cell + n, Cell(b_.grid.nx));
@@ -111,12 +111,12 @@ template <class T, class Cell> class Pieces {
   i32 find_interior(i64 first, const GroupedSites<T>& sites, Cell* cell) {
     const i64 begin = sites.begin[INTERIOR], end = sites.begin[RIGHT];
     Cell* const callers = static_cast<Cell*>(b_.cell) + first;
-    if (b_.type == GIVEN_CELLS) {
+    if (b_.type == ZQ_INTERP_GIVEN_CELLS) {
       for (i64 k = begin; k < end; ++k) cell[k] = callers[sites.place(k)];
       return ZQ_OK;
     }
     const i32 status = begin < end ? search(end - begin, sites.site + begin, cell + begin) : ZQ_OK;
-    if (b_.type & RETURN_CELLS && status >= 0) {
+    if (b_.type & ZQ_INTERP_RETURN_CELLS && status >= 0) {
       for (i64 k = 0; k < sites.begin[RIGHT + 1]; ++k) callers[sites.place(k)] = cell[k];
     }
     return status;
@@ -126,7 +126,7 @@ template <class T, class Cell> class Pieces {
     const i64 begin = sites.begin[group], end = sites.begin[group + 1];
     const T* x = b_.grid.x;
     T origin[PIECE];
-    if (b_.kind != KIND_LOOKUP) {  // its evaluators take breakpoints and cells
+    if (b_.kind != ZQ_KIND_LOOKUP) {  // its evaluators take breakpoints and cells
       for (i64 k = begin; k < end; ++k) {
         cell[k] = Cell(b_.piece(cell[k], sites.site[k]));
         origin[k] = b_.origin(cell[k], group);
@@ -138,7 +138,7 @@ template <class T, class Cell> class Pieces {
                     row ? r : r + begin * b_.nder, b_.callback(group));
   }
 
-  i32 evaluate(EvalKernel<T, Cell>* const* kernels, const T* x, i64 n, const T* site, i64 function, const Cell* cell,
+  i32 evaluate(ZqEvalKernel<T, Cell>* const* kernels, const T* x, i64 n, const T* site, i64 function, const Cell* cell,
                const i64* row, T* r, GroupCallback<T> callback) const {
     const SplineTask<T>& task = *b_.task;
     return kernels[b_.kind](b_.grid.nx, x, task.x_hint, task.ic, task.ic_type, b_.search_method, fn_stride(), PIECE, n,
@@ -155,7 +155,7 @@ template <class T, class Cell> class Pieces {
   }
 
   const T* sites(i64 first, i64 n) {
-    if (!(b_.site_hint & SITES_UNIFORM)) return b_.site + first;
+    if (!(b_.site_hint & ZQ_SITES_UNIFORM)) return b_.site + first;
     for (i64 i = 0; i < n; ++i) buffers_.site[i] = std::fma(T(first) + T(i), b_.site_step, b_.site[0]);
     return buffers_.site;
   }

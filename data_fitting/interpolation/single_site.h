@@ -5,8 +5,8 @@
 #include "data_fitting/search/cell_rules.h"
 
 template <class T> bool is_single_site(const InterpArguments<T>& a, i64 kind) {
-  return a.nsite == 1 && !(a.type & RETURN_CELLS) && !(a.site_hint & SITES_UNIFORM) && kind <= KIND_CUBIC &&
-         a.ndorder <= 4 && a.task->ny <= 1 && !a.search_cb;
+  return a.nsite == 1 && !(a.type & ZQ_INTERP_RETURN_CELLS) && !(a.site_hint & ZQ_SITES_UNIFORM) &&
+         kind <= ZQ_KIND_CUBIC && a.ndorder <= 4 && a.task->ny <= 1 && !a.search_cb;
 }
 
 // The interval of a site within the breakpoints.
@@ -15,13 +15,13 @@ template <class T> i64 single_interval(const InterpArguments<T>& a, i64 search_m
   const T first = grid.x[0], last = grid.last();
   i64 cell;
   switch (search_method) {
-    case SEARCH_NONE:
+    case ZQ_SEARCH_NONE:
       cell = task.wide() ? *static_cast<const i64*>(a.cell) : *static_cast<const i32*>(a.cell);
       break;
-    case SEARCH_UNIFORM:
+    case ZQ_SEARCH_UNIFORM:
       cell = UniformRule<T>{first, last, 1 / grid.h, grid.nx}(site);
       break;
-    case SEARCH_QUASI_UNIFORM:
+    case ZQ_SEARCH_QUASI_UNIFORM:
       cell = QuasiUniformRule<T>{grid.x, grid.nx, cell_density(first, last, grid.nx)}(site);
       break;
     default:

@@ -1,13 +1,13 @@
 // Linear splines: the value at each interval's left end, and the slope.
 #include "data_fitting/construction.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
 template <class T> class Linear {
  public:
   // The slopes of a large task are multiplied by the widths' reciprocals, which rounds them differently.
-  Linear(const SplineTask<T>& task, bool large) : task_(task), uniform_(task.x_hint & X_UNIFORM), large_(large) {
+  Linear(const SplineTask<T>& task, bool large) : task_(task), uniform_(task.x_hint & ZQ_X_UNIFORM), large_(large) {
     if (uniform_) inv_step_ = T(task.nx - 1) / (task.x[1] - task.x[0]);
   }
 
@@ -41,7 +41,7 @@ template <class T> i32 construct(const SplineTask<T>& task, i64 method, const Th
   if (task.nx < 2) return ZQ_ERR_NX;
   if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
   if (const i32 missing = check_arrays(task)) return missing;
-  if (task.bc_type == BC_PERIODIC && !are_closed(task)) return ZQ_ERR_PERIODIC;
+  if (task.bc_type == ZQ_BC_PERIODIC && !are_closed(task)) return ZQ_ERR_PERIODIC;
 
   // Items of up to 4 functions by 1024 intervals.
   const i64 functions = function_count(task), intervals = task.nx - 1;

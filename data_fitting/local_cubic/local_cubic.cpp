@@ -3,7 +3,7 @@
 #include <new>
 
 #include "data_fitting/construction.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
@@ -231,7 +231,7 @@ template <class Kind, class T> i32 construct(const SplineTask<T>& task, const Th
   if (!open && !ends_of(task.bc_type, ends)) return ZQ_ERR_BC_TYPE;
   const bool closed = ends.left == End::periodic;
   const bool needs_bc =
-      ends.have_values() || (closed && (given || task.type == TYPE_STANDARD || task.type == TYPE_HERMITE));
+      ends.have_values() || (closed && (given || task.type == ZQ_TYPE_STANDARD || task.type == ZQ_TYPE_HERMITE));
   if (needs_bc && !task.bc) return ZQ_ERR_BC;
   if (const i32 missing = check_arrays(task)) return missing;
   if (given && !task.ic) return ZQ_ERR_IC;

@@ -3,7 +3,7 @@
 #pragma once
 #include <cmath>
 
-#include "data_fitting/zq_types.h"
+#include "qor/zq_types.h"
 
 template <class T> inline constexpr T one_sixth = T(1.0 / 6);
 template <class T> inline constexpr T one_seventh = T(1.0 / 7);
@@ -13,23 +13,23 @@ template <class T> T multiply_add(T a, T b, T c) { return std::is_same_v<T, floa
 
 template <class T> void solve_two_points(i64 bc_type, T h, T m, const T* bc, T* d) {
   switch (bc_type) {
-    case BC_1ST_1ST:
+    case ZQ_BC_1ST_1ST:
       d[0] = bc[0];
       d[1] = bc[1];
       break;
-    case BC_1ST_2ND:
+    case ZQ_BC_1ST_2ND:
       d[0] = bc[0];
       d[1] = std::fma(bc[1], h * T(0.25), std::fma(m, T(1.5), bc[0] * T(-0.5)));
       break;
-    case BC_2ND_1ST:
+    case ZQ_BC_2ND_1ST:
       d[0] = std::fma(bc[0], h * T(-0.25), std::fma(bc[1], T(-0.5), m * T(1.5)));
       d[1] = bc[1];
       break;
-    case BC_2ND_2ND:
+    case ZQ_BC_2ND_2ND:
       d[0] = multiply_add(h * -one_sixth<T>, std::fma(T(2), bc[0], bc[1]), m);
       d[1] = multiply_add(h * one_sixth<T>, std::fma(T(2), bc[1], bc[0]), m);
       break;
-    case BC_PERIODIC:
+    case ZQ_BC_PERIODIC:
       d[0] = d[1] = 0;
       break;
     default:
@@ -41,41 +41,41 @@ template <class T> void solve_two_points(i64 bc_type, T h, T m, const T* bc, T* 
 // solution; taken is the one that is flat in the middle.
 template <class T> void solve_three_points(i64 bc_type, T h0, T h1, T both, T m0, T m1, const T* bc, T* d) {
   switch (bc_type) {
-    case BC_NOT_A_KNOT:
+    case ZQ_BC_NOT_A_KNOT:
       d[0] = std::fma(both + both + h0, m0 * h1, h0 * h0 * m1) / (h1 * both);
       d[1] = 0;
       d[2] = std::fma(both + both + h1, m1 * h0, h1 * h1 * m0) / (h0 * both);
       break;
-    case BC_FREE_END:
+    case ZQ_BC_FREE_END:
       d[1] = std::fma(m0, h1, m1 * h0) / both;
       d[0] = std::fma(m0, T(1.5), T(-0.5) * d[1]);
       d[2] = std::fma(m1, T(1.5), T(-0.5) * d[1]);
       break;
-    case BC_1ST_1ST:
+    case ZQ_BC_1ST_1ST:
       d[0] = bc[0];
       d[1] = std::fma(std::fma(h1, m0, h0 * m1), T(1.5), std::fma(bc[1], h0, h1 * bc[0]) * T(-0.5)) / both;
       d[2] = bc[1];
       break;
-    case BC_1ST_2ND: {
+    case ZQ_BC_1ST_2ND: {
       const T scale = 1 / std::fma(h1, T(4), 3 * h0);
       d[0] = bc[0];
       d[1] = std::fma(std::fma(-bc[1], T(0.5) * h0, -2 * bc[0]), h1, 6 * h1 * m0 + 3 * h0 * m1) * scale;
       d[2] = std::fma(-3 * m0 + (both * bc[1] + bc[0]), h1, 3 * h0 * m1 + 6 * h1 * m1) * scale;
       break;
     }
-    case BC_2ND_1ST: {
+    case ZQ_BC_2ND_1ST: {
       const T scale = 1 / (3 * h1 + 4 * h0);
       d[0] = std::fma(h0, bc[1] - both * bc[0] + -3 * m1, m0 * (6 * h0 + 3 * h1)) * scale;
       d[1] = std::fma(h0, std::fma(T(0.5) * bc[0], h1, -2 * bc[1]), std::fma(3 * h1, m0, m1 * (6 * h0))) * scale;
       d[2] = bc[1];
       break;
     }
-    case BC_2ND_2ND:
+    case ZQ_BC_2ND_2ND:
       d[1] = std::fma(std::fma(h0 * one_sixth<T>, bc[0] - bc[1], m0), h1, h0 * m1) / both;
       d[0] = std::fma(bc[0], T(-0.25) * h0, std::fma(m0, T(1.5), T(-0.5) * d[1]));
       d[2] = std::fma(bc[1], T(0.25) * h1, std::fma(m1, T(1.5), T(-0.5) * d[1]));
       break;
-    case BC_PERIODIC:
+    case ZQ_BC_PERIODIC:
       d[0] = d[1] = d[2] = std::fma(h1, m0, h0 * m1) / (h1 + h0);
   }
 }
@@ -83,22 +83,22 @@ template <class T> void solve_three_points(i64 bc_type, T h0, T h1, T both, T m0
 // Both intervals are h wide. Where only ratios of widths matter, the solution is that of two intervals one wide.
 template <class T> void solve_three_even_points(i64 bc_type, T h, T m0, T m1, const T* bc, T* d) {
   switch (bc_type) {
-    case BC_NOT_A_KNOT:
+    case ZQ_BC_NOT_A_KNOT:
       d[0] = T(std::fma(5.0, double(m0), double(m1)) * 0.5);
       d[1] = 0;
       d[2] = T(std::fma(5.0, double(m1), double(m0)) * 0.5);
       break;
-    case BC_1ST_2ND:
+    case ZQ_BC_1ST_2ND:
       d[0] = bc[0];
       d[1] = std::fma(bc[1], h * T(-0.5), std::fma(T(6), m0, 3 * m1 - (bc[0] + bc[0]))) * one_seventh<T>;
       d[2] = std::fma(T(3), 3 * m1 - m0, std::fma(h + h, bc[1], bc[0])) * one_seventh<T>;
       break;
-    case BC_2ND_1ST:
+    case ZQ_BC_2ND_1ST:
       d[0] = multiply_add(T(3), m1 - 3 * m0, multiply_add(h + h, bc[0], -bc[1])) * -one_seventh<T>;
       d[1] = (multiply_add(T(6), m1, std::fma(h * T(0.5), bc[0], -(bc[1] + bc[1]))) + 3 * m0) * one_seventh<T>;
       d[2] = bc[1];
       break;
-    case BC_2ND_2ND: {
+    case ZQ_BC_2ND_2ND: {
       const T twice = std::fma(bc[0] - bc[1], h * one_sixth<T>, m0 + m1), quarter = twice * T(-0.25);
       d[0] = quarter + std::fma(T(1.5), m0, -(bc[0] * (h * T(0.25))));
       d[1] = twice * T(0.5);

@@ -4,7 +4,8 @@
 #pragma GCC optimize("tree-vectorize", "vect-cost-model=dynamic")
 
 #include "data_fitting/natural/system.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
+#include "qor/zq_kernels.h"
 #include "support/qor_blas.h"
 
 namespace {
@@ -27,7 +28,7 @@ template <class T, bool even> class NaturalCubic {
 
   // Two or three breakpoints need no solver.
   i32 build_small() const {
-    if (system_.is_periodic() && task_.y_hint == Y_COLUMNS && !are_closed(task_)) return ZQ_ERR_PERIODIC;
+    if (system_.is_periodic() && task_.y_hint == ZQ_LAYOUT_COLUMNS && !are_closed(task_)) return ZQ_ERR_PERIODIC;
     for (i64 j = 0; j < function_count(task_); ++j) {
       gather(j, 0);
       system_.solve_directly(values(j, 0), derivatives(0));
@@ -154,16 +155,16 @@ template <class T, bool even> i32 build(const SplineTask<T>& task, Ends ends, co
 template <class T> i32 construct(const SplineTask<T>& task, i64 method, const ThreaderServices* services) {
   Ends ends;
   if (method != 0) return ZQ_ERR_METHOD;
-  if (task.nx < (task.bc_type == BC_NOT_A_KNOT ? 3 : 2)) return ZQ_ERR_NX;
+  if (task.nx < (task.bc_type == ZQ_BC_NOT_A_KNOT ? 3 : 2)) return ZQ_ERR_NX;
   if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
   if (!ends_of(task.bc_type, ends)) return ZQ_ERR_BC_TYPE;
-  const bool for_periodic = task.type == TYPE_STANDARD || task.type == TYPE_HERMITE;
+  const bool for_periodic = task.type == ZQ_TYPE_STANDARD || task.type == ZQ_TYPE_HERMITE;
   if (!task.bc && (ends.have_values() || (ends.left == End::periodic && for_periodic))) return ZQ_ERR_BC;
   if (const i32 missing = check_arrays(task)) return missing;
   // The solver counts in 32 bits.
   if (task.nx > INT32_MAX) return ZQ_ERR_NX;
   if (function_count(task) >= INT32_MAX) return ZQ_ERR_NY;
-  return task.x_hint & X_UNIFORM ? build<T, true>(task, ends, services) : build<T, false>(task, ends, services);
+  return task.x_hint & ZQ_X_UNIFORM ? build<T, true>(task, ends, services) : build<T, false>(task, ends, services);
 }
 
 }  // namespace

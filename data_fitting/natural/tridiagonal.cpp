@@ -1,5 +1,5 @@
 // The core library's tridiagonal solvers, reached by name. They count in 64 bits, their callers here in 32.
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_kernels.h"
 #include "support/core_routine.h"
 
 namespace {

@@ -1,11 +1,12 @@
 // The construction of quadratic splines. All of it runs on the calling thread.
 #include "data_fitting/quadratic/standard.h"
 #include "data_fitting/quadratic/subbotin.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
 template <class T> i32 construct_standard(const SplineTask<T>& task) {
-  if (task.bc_type != BC_QUADRATIC) return ZQ_ERR_BC_TYPE;
+  if (task.bc_type != ZQ_BC_QUADRATIC) return ZQ_ERR_BC_TYPE;
   if (!task.bc) return ZQ_ERR_BC;
   if (const i32 missing = check_arrays(task)) return missing;
   for (i64 j = 0; j < function_count(task); ++j) build_standard(task, j);
@@ -34,9 +35,9 @@ template <class T> i32 construct_subbotin(const SplineTask<T>& task) {
 template <class T> i32 construct(const SplineTask<T>& task) {
   if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
   switch (task.type) {
-    case TYPE_STANDARD:
+    case ZQ_TYPE_STANDARD:
       return construct_standard(task);
-    case TYPE_SUBBOTIN:
+    case ZQ_TYPE_SUBBOTIN:
       return construct_subbotin(task);
     default:
       return ZQ_ERR_METHOD;

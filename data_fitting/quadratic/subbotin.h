@@ -2,7 +2,7 @@
 // breakpoints. A tridiagonal system gives the derivatives at the breakpoints.
 #pragma once
 #include "data_fitting/construction.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_kernels.h"
 
 inline void solve_tridiagonal(i32 n, float* dl, float* d, float* du, float* b, i32* info) {
   const i32 one = 1;

@@ -109,28 +109,28 @@ template <class T> struct HybridRule {
   const T* x;
   i64 nx;
   T first, last;
-  const i64* table;
+  SearchBucketTable table;
   i64 count;
   T scale;
-  i64 all[2];
+  SearchBucket all;
   i64 nan_cell;
 
-  HybridRule(const T* x, i64 nx, const i64* table, i64 count, T scale)
+  HybridRule(const T* x, i64 nx, SearchBucketTable table, i64 count, T scale)
       : x(x), nx(nx), first(x[0]), last(x[nx - 1]), table(table), count(count), scale(scale), all{0, nx - 1} {
-    i64 lo = bracket(0)[0], hi = bracket(0)[1];
+    i64 lo = bracket(0).lo, hi = bracket(0).hi;
     while (hi - lo > 40) lo += (hi - lo) / 2;
     nan_cell = hi - lo > 1 ? lo : hi;
     if (nx < window) this->table = nullptr;
   }
 
-  const i64* bracket(i64 bucket) const { return table ? table + 2 * bucket : all; }
+  const SearchBucket& bracket(i64 bucket) const { return table ? table[bucket] : all; }
 
   i64 operator()(T s) const {
     if (!(first <= s && s < last)) return outside(s);
-    const i64* const ends = bracket(bucket_of(s, first, scale, count));
-    i64 lo = ends[0];
+    const SearchBucket& ends = bracket(bucket_of(s, first, scale, count));
+    i64 lo = ends.lo;
     auto skip = [&](i64 n) { lo += x[lo + n] <= s ? n : 0; };
-    for (i64 n = ends[1] - lo; n > (nx < window ? 1 : window); n -= n / 2) skip(n / 2);
+    for (i64 n = ends.hi - lo; n > (nx < window ? 1 : window); n -= n / 2) skip(n / 2);
     if (nx < window) return lo + 1;
 
     constexpr i64 lanes = Lanes<T>::count;

@@ -1,39 +1,39 @@
 // The search of one block of sites by each method, for interpolation and integration.
 #include "data_fitting/search/find_cells.h"
 #include "data_fitting/search/user_search.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_kernels.h"
 
 // Every kernel has the parameters of all methods.
 #pragma GCC diagnostic ignored "-Wunused-parameter"
 
 namespace {
 
-template <class T, class Cell, class Start> i32 Uniform(ZQ_SEARCH_PARAMS(T, Cell, Start)) {
+template <class T, class Cell, class Start> i32 Uniform(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
   const UniformRule<T> rule{x[0], x[1], parameter, nx};
   find_cells(rule, site, nsite, cell);
   return ZQ_OK;
 }
 
-template <class T, class Cell, class Start> i32 QuasiUniform(ZQ_SEARCH_PARAMS(T, Cell, Start)) {
+template <class T, class Cell, class Start> i32 QuasiUniform(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
   const QuasiUniformRule<T> rule{x, nx, parameter};
   find_cells(rule, site, nsite, cell);
   return ZQ_OK;
 }
 
-template <class T, class Cell, class Start> i32 Sorted(ZQ_SEARCH_PARAMS(T, Cell, Start)) {
+template <class T, class Cell, class Start> i32 Sorted(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
   SortedRule<T> rule{x, nx, *start_cell};
   find_cells(rule, site, nsite, cell);
   *start_cell = Start(rule.cell);
   return ZQ_OK;
 }
 
-template <class T, class Cell, class Start> i32 Peak(ZQ_SEARCH_PARAMS(T, Cell, Start)) {
+template <class T, class Cell, class Start> i32 Peak(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
   const PeakRule<T> rule{x, nx, i64(parameter)};
   find_cells(rule, site, nsite, cell);
   return ZQ_OK;
 }
 
-template <class T, class Cell, class Start> i32 Hybrid(ZQ_SEARCH_PARAMS(T, Cell, Start)) {
+template <class T, class Cell, class Start> i32 Hybrid(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
   const HybridRule<T> rule(x, nx, bucket_table, bucket_count, parameter);
   find_cells(rule, site, nsite, cell);
   return ZQ_OK;
@@ -50,33 +50,33 @@ i32 find_user_cells(const UserSearch<T>& search, const Rule& rule, const T* site
   return n > 1024 ? i32(ZQ_ERR_NO_MEMORY) : search.find_cells(rule, site, n, wide, final, cell);
 }
 
-template <class T, class Cell, class Start> i32 UserDef(ZQ_SEARCH_PARAMS(T, Cell, Start)) {
+template <class T, class Cell, class Start> i32 UserDef(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
   return find_user_cells({search_cb, search_params, aux}, GuessRule<T>{x, nx}, site, nsite, final, cell);
 }
 
-template <class T, class Cell, class Start> i32 UniUserDef(ZQ_SEARCH_PARAMS(T, Cell, Start)) {
+template <class T, class Cell, class Start> i32 UniUserDef(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
   const UniformRule<T> rule{x[0], x[1], parameter, nx};
   return find_user_cells({search_cb, search_params, aux}, rule, site, nsite, final, cell);
 }
 
 }  // namespace
 
-#define ZQ_ARGUMENTS(CELL)                                                                                           \
-  nx, x, nsite, site, start_cell, data_hint, bucket_count, bucket_table, CELL, cell_width, search_cb, search_params, \
+#define ZQ_ARGUMENTS(CELL)                                                                                          \
+  nx, x, nsite, site, start_cell, data_hint, bucket_count, bucket_table, CELL, int_flags, search_cb, search_params, \
       aux, final, parameter
-#define ZQ_DEFINE(P, T, METHOD)                                                      \
-  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D32(ZQ_SEARCH_PARAMS(T, i32, i32)) {     \
-    return METHOD<T>(ZQ_ARGUMENTS(cell));                                            \
-  }                                                                                  \
-  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D64(ZQ_SEARCH_PARAMS(T, i64, i64)) {     \
-    return METHOD<T>(ZQ_ARGUMENTS(cell));                                            \
-  }                                                                                  \
-  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D64Pack(ZQ_SEARCH_PARAMS(T, i64, i64)) { \
-    return METHOD<T>(ZQ_ARGUMENTS(cell));                                            \
-  }                                                                                  \
-  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D(ZQ_SEARCH_PARAMS(T, void, i64)) {      \
-    return (cell_width & 3) == 2 ? METHOD<T>(ZQ_ARGUMENTS(static_cast<i32*>(cell)))  \
-                                 : METHOD<T>(ZQ_ARGUMENTS(static_cast<i64*>(cell))); \
+#define ZQ_DEFINE(P, T, METHOD)                                                                        \
+  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D32(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i32, i32)) {     \
+    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                              \
+  }                                                                                                    \
+  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D64(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i64, i64)) {     \
+    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                              \
+  }                                                                                                    \
+  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D64Pack(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i64, i64)) { \
+    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                              \
+  }                                                                                                    \
+  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, void, i64)) {      \
+    return (int_flags & 3) == 2 ? METHOD<T>(ZQ_ARGUMENTS(static_cast<i32*>(cell)))                     \
+                                : METHOD<T>(ZQ_ARGUMENTS(static_cast<i64*>(cell)));                    \
   }
 ZQ_SEARCH_METHODS(ZQ_DEFINE, s, float)
 ZQ_SEARCH_METHODS(ZQ_DEFINE, d, double)

@@ -2,7 +2,7 @@
 #include "data_fitting/search/find_cells.h"
 #include "data_fitting/search/method.h"
 #include "data_fitting/search/user_search.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
@@ -16,7 +16,7 @@ template <class T> class Sites {
   T step_;
 
  public:
-  Sites(const T* site, i64 nsite, i64 site_hint) : site_(site), even_(site_hint == SITES_UNIFORM && nsite > 0) {
+  Sites(const T* site, i64 nsite, i64 site_hint) : site_(site), even_(site_hint == ZQ_SITES_UNIFORM && nsite > 0) {
     if (even_) step_ = (site[1] - site[0]) * (1 / T(nsite - 1));
   }
 
@@ -72,19 +72,19 @@ i32 search(const SplineTask<T>& task, i64 nsite, const T* site, i64 site_hint, c
   const Sites<T> sites(site, nsite, site_hint);
   auto uniform = [&] { return UniformRule<T>{x[0], x[1], cell_density(x[0], x[1], nx), nx}; };
   switch (const i64 method = choose_search(task, site_hint, data_hint, user.callback)) {
-    case SEARCH_UNIFORM:
+    case ZQ_SEARCH_UNIFORM:
       return search(uniform(), sites, nsite, cell, services);
-    case SEARCH_QUASI_UNIFORM:
+    case ZQ_SEARCH_QUASI_UNIFORM:
       return search(QuasiUniformRule<T>{x, nx, cell_density(x[0], x[nx - 1], nx)}, sites, nsite, cell, services);
-    case SEARCH_SORTED:
+    case ZQ_SEARCH_SORTED:
       return search(SortedRule<T>{x, nx, 0}, sites, nsite, cell, services);
-    case SEARCH_PEAK:
+    case ZQ_SEARCH_PEAK:
       return search(PeakRule<T>{x, nx, i64(data_hint[4])}, sites, nsite, cell, services);
-    case SEARCH_USER_DEF:
+    case ZQ_SEARCH_USER_DEF:
       return search_by_user(user, GuessRule<T>{x, nx}, sites, nsite, cell);
-    case SEARCH_UNI_USER_DEF:
+    case ZQ_SEARCH_UNI_USER_DEF:
       return search_by_user(user, uniform(), sites, nsite, cell);
-    case SEARCH_HYBRID: {
+    case ZQ_SEARCH_HYBRID: {
       HybridRule<T> rule(x, nx, task.bucket_table, task.bucket_count, task.bucket_scale);
       if (nsite >= few_sites && nx <= rule.few_breakpoints) rule.nan_cell = nx;  // as in a scan of all breakpoints
       return search(rule, sites, nsite, cell, services);

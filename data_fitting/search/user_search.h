@@ -1,6 +1,6 @@
 // Cells from the caller's own search.
 #pragma once
-#include "data_fitting/zq_types.h"
+#include "qor/zq_types.h"
 
 template <class T> struct UserSearch {
   ZqSearchCallback<T>* callback;

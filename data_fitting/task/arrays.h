@@ -45,12 +45,12 @@ template <class T> i32 extend_array(T**& array, i64 length, i64 stride) {
 
 // How long the two arrays are, and how far apart their functions lie.
 template <class T> i64 y_length(const SplineTask<T>& task) {
-  return task.y_hint == Y_COLUMNS ? 1 : function_count(task);
+  return task.y_hint == ZQ_LAYOUT_COLUMNS ? 1 : function_count(task);
 }
 template <class T> i64 y_stride(const SplineTask<T>& task) {
-  return task.y_hint == SEPARATE_ARRAYS ? separate : task.nx;
+  return task.y_hint == ZQ_LAYOUT_SEPARATE ? separate : task.nx;
 }
 template <class T> i64 coeff_stride(const SplineTask<T>& task, i64 coeff_hint) {
-  if (coeff_hint & SEPARATE_ARRAYS) return separate;
-  return (task.type == TYPE_SUBBOTIN ? task.nx : task.nx - 1) * task.order;
+  if (coeff_hint & ZQ_LAYOUT_SEPARATE) return separate;
+  return (task.type == ZQ_TYPE_SUBBOTIN ? task.nx : task.nx - 1) * task.order;
 }

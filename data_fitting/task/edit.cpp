@@ -1,7 +1,7 @@
 // Edits of a task. A task of unknown kind is left as it is.
 #include "data_fitting/search/buckets.h"
 #include "data_fitting/task/arrays.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ template <class T> i32 set_function_pointer(SplineTask<T>* task, i64 attribute, 
   if (!task) return ZQ_ERR_NULL_TASK;
   if (task->kind != 1) return ZQ_OK;
   if (attribute != ZQ_ATTR_Y && attribute != ZQ_ATTR_COEFF) return ZQ_ERR_ATTRIBUTE;
-  if (attribute == ZQ_ATTR_Y && task->y_hint == Y_COLUMNS) return ZQ_ERR_YHINT;
+  if (attribute == ZQ_ATTR_Y && task->y_hint == ZQ_LAYOUT_COLUMNS) return ZQ_ERR_YHINT;
   if (index < 0 || index >= task->ny) return ZQ_ERR_INDEX;
   T** const array = attribute == ZQ_ATTR_Y ? task->y : task->coeff;
   if (!pointer || !array) return attribute == ZQ_ATTR_Y ? ZQ_ERR_Y : ZQ_ERR_COEFF;
@@ -60,7 +60,7 @@ i32 set_spline(SplineTask<T>* task, i64 order, i64 type, i64 bc_type, const T* b
   task->order = order;
   task->type = type;
   const bool needs_values =
-      bc_type != 0 && bc_type != BC_NOT_A_KNOT && bc_type != BC_FREE_END && bc_type != BC_PERIODIC;
+      bc_type != 0 && bc_type != ZQ_BC_NOT_A_KNOT && bc_type != ZQ_BC_FREE_END && bc_type != ZQ_BC_PERIODIC;
   if (needs_values && !bc) return ZQ_ERR_BC;
   task->bc_type = bc_type;
   task->bc = bc;
@@ -140,7 +140,7 @@ template <class T> i32 set_value(SplineTask<T>* task, i64 attribute, i64 value) 
   }
 ZQ_PRECISIONS(ZQ_DEFINE)
 
-i32 qor_zq_kernel_iEditVal(TaskHead* task, i64 attribute, i64 value) {
+i32 qor_zq_kernel_iEditVal(SplineTaskHead* task, i64 attribute, i64 value) {
   if (!task) return ZQ_ERR_NULL_TASK;
   if (task->kind != 1) return ZQ_OK;
   return with_precision(task, [=](auto* typed) { return set_value(typed, attribute, value); });

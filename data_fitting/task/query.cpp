@@ -1,24 +1,25 @@
 // Queries of a task. Of a task of unknown kind they tell nothing.
-#include "data_fitting/zq_exports.h"
+#include "data_fitting/zq_views.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
-template <class T> i32 get_pointer(const SplineTask<T>* task, i64 attribute, const T** out) {
+template <class T> i32 get_pointer(const SplineTask<T>* task, i64 attribute, T** out) {
   if (!task) return ZQ_ERR_NULL_TASK;
   if (!out) return ZQ_ERR_NULL_OUTPUT;
   if (task->kind != 1) return ZQ_OK;
   switch (attribute) {
     case ZQ_ATTR_X:
-      *out = task->x;
+      *out = const_cast<T*>(task->x);
       return ZQ_OK;
     case ZQ_ATTR_Y:
       *out = task->y ? task->y[0] : nullptr;
       return ZQ_OK;
     case ZQ_ATTR_IC:
-      *out = task->ic;
+      *out = const_cast<T*>(task->ic);
       return ZQ_OK;
     case ZQ_ATTR_BC:
-      *out = task->bc;
+      *out = const_cast<T*>(task->bc);
       return ZQ_OK;
     case ZQ_ATTR_COEFF:
       *out = task->coeff ? task->coeff[0] : nullptr;
@@ -28,13 +29,13 @@ template <class T> i32 get_pointer(const SplineTask<T>* task, i64 attribute, con
   }
 }
 
-template <class T> i32 get_function_pointer(const SplineTask<T>* task, i64 attribute, i64 index, const T** out) {
+template <class T> i32 get_function_pointer(const SplineTask<T>* task, i64 attribute, i64 index, T** out) {
   if (!task) return ZQ_ERR_NULL_TASK;
   if (!out) return ZQ_ERR_NULL_OUTPUT;
   if (index < 0 || index >= task->ny) return ZQ_ERR_INDEX;
   if (task->kind != 1) return ZQ_OK;
   if (attribute != ZQ_ATTR_Y && attribute != ZQ_ATTR_COEFF) return ZQ_ERR_ATTRIBUTE;
-  if (attribute == ZQ_ATTR_Y && task->y_hint == Y_COLUMNS) return ZQ_ERR_YHINT;
+  if (attribute == ZQ_ATTR_Y && task->y_hint == ZQ_LAYOUT_COLUMNS) return ZQ_ERR_YHINT;
   T** const array = attribute == ZQ_ATTR_Y ? task->y : task->coeff;
   *out = array ? array[index] : nullptr;
   return ZQ_OK;
@@ -86,18 +87,19 @@ template <class T> i32 get_value(const SplineTask<T>* task, i64 attribute, void*
 
 }  // namespace
 
-#define ZQ_DEFINE(P, T)                                                                                    \
-  i32 qor_zq_kernel_##P##QueryPtr(const SplineTask<T>* task, i64 attribute, const T** out) {               \
-    return get_pointer(task, attribute, out);                                                              \
-  }                                                                                                        \
-  i32 qor_zq_kernel_##P##QueryIdxPtr(const SplineTask<T>* task, i64 attribute, i64 index, const T** out) { \
-    return get_function_pointer(task, attribute, index, out);                                              \
+#define ZQ_DEFINE(P, T)                                                                              \
+  i32 qor_zq_kernel_##P##QueryPtr(const SplineTask<T>* task, i64 attribute, T** out) {               \
+    return get_pointer(task, attribute, out);                                                        \
+  }                                                                                                  \
+  i32 qor_zq_kernel_##P##QueryIdxPtr(const SplineTask<T>* task, i64 attribute, i64 index, T** out) { \
+    return get_function_pointer(task, attribute, index, out);                                        \
   }
 ZQ_PRECISIONS(ZQ_DEFINE)
 
-i32 qor_zq_kernel_iQueryVal(TaskHead* task, i64 attribute, void* out) {
+i32 qor_zq_kernel_iQueryVal(const SplineTaskHead* task, i64 attribute, void* out) {
   if (!task) return ZQ_ERR_NULL_TASK;
   if (!out) return ZQ_ERR_NULL_OUTPUT;
   if (task->kind != 1) return ZQ_OK;
-  return with_precision(task, [=](auto* typed) { return get_value(typed, attribute, out); });
+  return with_precision(const_cast<SplineTaskHead*>(task),
+                        [=](auto* typed) { return get_value(typed, attribute, out); });
 }

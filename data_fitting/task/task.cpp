@@ -1,15 +1,16 @@
 // Creation and deletion of tasks.
+#include <cstring>
 #include <new>
 
 #include "data_fitting/search/buckets.h"
 #include "data_fitting/task/arrays.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
 // What was built before memory ran out stays in the handle, for the caller to delete.
 template <class T>
-i32 new_task(SplineTask<T>** handle, i64 nx, const T* x, i64 x_hint, i64 ny, T* y, i64 y_hint, i32 int64_flag) {
+i32 new_task(SplineTask<T>** handle, i64 nx, const T* x, i64 x_hint, i64 ny, const T* y, i64 y_hint, i32 int64_flag) {
   if (nx < 2) return ZQ_ERR_NX;
   if (!x) return ZQ_ERR_X;
   if (!is_partition(x_hint)) return ZQ_ERR_XHINT;
@@ -25,12 +26,12 @@ i32 new_task(SplineTask<T>** handle, i64 nx, const T* x, i64 x_hint, i64 ny, T* 
   task->x_hint = x_hint;
   task->ny = ny;
   task->y_hint = y_hint;
-  if (y && replace_array(task->y, y_length(*task), y, y_stride(*task))) return ZQ_ERR_NO_MEMORY;
+  if (y && replace_array(task->y, y_length(*task), const_cast<T*>(y), y_stride(*task))) return ZQ_ERR_NO_MEMORY;
   task->int64_flag = u32(int64_flag);
   task->marker = 4;
   task->precision = Prec<T>::is_double;
   task->kind = 1;
-  return x_hint == X_UNIFORM ? i32(ZQ_OK) : build_buckets(*task);
+  return x_hint == ZQ_X_UNIFORM ? i32(ZQ_OK) : build_buckets(*task);
 }
 
 template <class T> void free_task(SplineTask<T>* task) {
@@ -42,16 +43,19 @@ template <class T> void free_task(SplineTask<T>* task) {
 
 }  // namespace
 
-#define ZQ_DEFINE(P, T)                                                                                            \
-  i32 qor_zq_kernel_##P##NewTask1D(SplineTask<T>** task, i64 nx, const T* x, i64 x_hint, i64 ny, T* y, i64 y_hint, \
-                                   i32 int64_flag) {                                                               \
-    return new_task(task, nx, x, x_hint, ny, y, y_hint, int64_flag);                                               \
+#define ZQ_DEFINE(P, T)                                                                                      \
+  i32 qor_zq_kernel_##P##NewTask1D(SplineTask<T>** task, i64 nx, const T* x, i64 x_hint, i64 ny, const T* y, \
+                                   i64 y_hint, i32 int64_flag) {                                             \
+    return new_task(task, nx, x, x_hint, ny, y, y_hint, int64_flag);                                         \
   }
 ZQ_PRECISIONS(ZQ_DEFINE)
 
-i32 qor_zq_kernel_DeleteTask(TaskHead** task) {
-  if (!*task) return ZQ_ERR_NULL_TASK;
-  with_precision(*task, [](auto* typed) { free_task(typed); });
-  *task = nullptr;
+i32 qor_zq_kernel_DeleteTask(SplineTaskHandle handle) {
+  // The caller's pointer has one of several types, so it is read and cleared as bytes.
+  SplineTaskHead* task;
+  std::memcpy(&task, handle.address, sizeof task);
+  if (!task) return ZQ_ERR_NULL_TASK;
+  with_precision(task, [](auto* typed) { free_task(typed); });
+  std::memset(handle.address, 0, sizeof task);
   return ZQ_OK;
 }

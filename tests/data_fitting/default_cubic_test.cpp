@@ -3,13 +3,14 @@
 namespace {
 
 const Entry default_cubic = ZQ_ENTRY(ZQDefaultCubicSpline1D);
-constexpr i64 conditions[] = {BC_NOT_A_KNOT, BC_FREE_END, BC_1ST_1ST, BC_1ST_2ND, BC_2ND_1ST, BC_2ND_2ND, BC_PERIODIC};
+constexpr i64 conditions[] = {ZQ_BC_NOT_A_KNOT, ZQ_BC_FREE_END, ZQ_BC_1ST_1ST, ZQ_BC_1ST_2ND,
+                              ZQ_BC_2ND_1ST,    ZQ_BC_2ND_2ND,  ZQ_BC_PERIODIC};
 
 template <class T> class DefaultCubic : public testing::Test {
  public:
   static Problem<T> rough(i64 nx, i64 bc_type, bool uniform) {
     Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(3, nx), bc_type, {3, -5}};
-    p.x_hint = uniform ? X_UNIFORM : 0;
+    p.x_hint = uniform ? ZQ_X_UNIFORM : 0;
     for (i64 i = 1; i < nx - 1; ++i) p.ic.push_back(T(std::cos(double(i))));
     for (auto& y : p.y) y.back() = y.front();
     return p;
@@ -45,19 +46,19 @@ TYPED_TEST(DefaultCubic, MeetsItsConditionsInEveryForm) {
               ASSERT_NEAR(at_right(i, 2), p.ic[i], eps(i, 2)) << i;
             }
           }
-          const int left_order = bc_type == BC_1ST_1ST || bc_type == BC_1ST_2ND ? 1 : 2;
-          const int right_order = bc_type == BC_1ST_1ST || bc_type == BC_2ND_1ST ? 1 : 2;
-          if (bc_type == BC_NOT_A_KNOT) {
+          const int left_order = bc_type == ZQ_BC_1ST_1ST || bc_type == ZQ_BC_1ST_2ND ? 1 : 2;
+          const int right_order = bc_type == ZQ_BC_1ST_1ST || bc_type == ZQ_BC_2ND_1ST ? 1 : 2;
+          if (bc_type == ZQ_BC_NOT_A_KNOT) {
             EXPECT_EQ(c[3], c[nx > 3 ? 7 : 3]);
             EXPECT_EQ(c[4 * last + 3], c[4 * last - 1]);
           } else {
-            const double left = bc_type == BC_FREE_END ? 0 : p.bc[0];
-            const double right = bc_type == BC_FREE_END ? 0 : p.bc[bc_type != BC_PERIODIC];
+            const double left = bc_type == ZQ_BC_FREE_END ? 0 : p.bc[0];
+            const double right = bc_type == ZQ_BC_FREE_END ? 0 : p.bc[bc_type != ZQ_BC_PERIODIC];
             EXPECT_NEAR(value(c, 4, 0, left_order), left, eps(0, 2));
             EXPECT_NEAR(at_right(last, right_order), right, eps(last, 2));
           }
         }
-        for (i64 y_hint : {Y_COLUMNS, SEPARATE_ARRAYS}) {
+        for (i64 y_hint : {ZQ_LAYOUT_COLUMNS, ZQ_LAYOUT_SEPARATE}) {
           p.y_hint = y_hint;
           ASSERT_EQ(fit(p, default_cubic, 4 * (nx - 1)), got) << "layout " << y_hint;
         }
@@ -68,7 +69,7 @@ TYPED_TEST(DefaultCubic, MeetsItsConditionsInEveryForm) {
 
 TYPED_TEST(DefaultCubic, RefusesWhatItCannotBuild) {
   using T = TypeParam;
-  auto p = this->rough(6, BC_PERIODIC, false);
+  auto p = this->rough(6, ZQ_BC_PERIODIC, false);
   expect_statuses<T>(p, default_cubic, 20,
                      {{"nx", [](SplineTask<T>& t) { t.nx = 2; }, ZQ_ERR_NX},
                       {"layout", [](SplineTask<T>& t) { t.y_hint = 8; }, ZQ_ERR_YHINT},

@@ -33,7 +33,7 @@ template <class Form> class Evaluator : public testing::Test {
     b.cell = cell.data();
   }
 
-  i32 run(EvalKernel<T, Cell>* const* kernels, i64 kind) const {
+  i32 run(ZqEvalKernel<T, Cell>* const* kernels, i64 kind) const {
     return kernels[kind](b.nx, b.x, b.x_hint, b.ic, b.ic_type, b.search_method, b.fn_stride, b.piece_len, b.n, b.site,
                          b.y, b.ny, b.fn, b.y_hint, b.order, b.coeff, b.cell, b.int_flags, b.row, b.r, b.reserved,
                          b.ndorder, b.dorder, b.nder, b.der4, b.cb, b.cb_params, b.h);
@@ -53,7 +53,9 @@ TYPED_TEST_SUITE(Evaluator, Forms);
   auto& b = this->b;                       \
   auto& r = this->r
 
-i64 order_of(i64 kind) { return kind == KIND_LINEAR ? 2 : kind == KIND_CUBIC ? 4 : kind == KIND_ARBITRARY ? 12 : 3; }
+i64 order_of(i64 kind) {
+  return kind == ZQ_KIND_LINEAR ? 2 : kind == ZQ_KIND_CUBIC ? 4 : kind == ZQ_KIND_ARBITRARY ? 12 : 3;
+}
 
 // The piece of a site, when pieces begin at all ends but the last one.
 template <class T> i64 piece_of(const std::vector<T>& ends, T site) {
@@ -66,7 +68,7 @@ TYPED_TEST(Evaluator, GivesTheDerivativesOfEachSitesPolynomial) {
   for (const bool uniform : {false, true}) {
     const std::vector<T> x = uniform ? std::vector<T>{0, 2} : std::vector<T>{0, T(0.3), 1, T(1.1), T(1.7), 2};
     b.x = x.data();
-    b.x_hint = uniform ? X_UNIFORM : 0;
+    b.x_hint = uniform ? ZQ_X_UNIFORM : 0;
     b.h = uniform ? T(0.4) : T(0);
     std::vector<T> breakpoint = x, knot = {0};
     if (uniform) breakpoint = {0, T(0.4), 2 * T(0.4), std::fma(T(0.4), T(3), T(0)), 4 * T(0.4), 5 * T(0.4)};
@@ -82,7 +84,7 @@ TYPED_TEST(Evaluator, GivesTheDerivativesOfEachSitesPolynomial) {
       cell.push_back(Cell(std::upper_bound(breakpoint.begin(), breakpoint.end(), s) - breakpoint.begin()));
     this->set_sites(site, cell);
 
-    for (const i64 kind : {KIND_LINEAR, KIND_QUADRATIC, KIND_CUBIC, KIND_SUBBOTIN, KIND_ARBITRARY}) {
+    for (const i64 kind : {ZQ_KIND_LINEAR, ZQ_KIND_QUADRATIC, ZQ_KIND_CUBIC, ZQ_KIND_SUBBOTIN, ZQ_KIND_ARBITRARY}) {
       const i64 order = b.order = order_of(kind);
       const Rows<T> coeff = rough_values<T>(2, 6 * order);
       T* const coefficients[] = {nullptr, const_cast<T*>(coeff[1].data())};
@@ -93,7 +95,7 @@ TYPED_TEST(Evaluator, GivesTheDerivativesOfEachSitesPolynomial) {
         ASSERT_EQ(this->run_plain(kind), 0);
         const T* result = r.data();
         for (i64 i = 0; i < b.n; ++i) {
-          const i64 piece = piece_of(kind == KIND_SUBBOTIN ? knot : breakpoint, site[i]);
+          const i64 piece = piece_of(kind == ZQ_KIND_SUBBOTIN ? knot : breakpoint, site[i]);
           const T t = site[i] - breakpoint[piece];
           const T* const c = &coeff[1][piece * order];
           std::vector<T> sizes(c, c + order);
@@ -122,10 +124,10 @@ template <> struct Roundings<float> {
   static constexpr float t = 0x1.b1c924p-1;
   static constexpr float c[] = {0x1.655556p-5, 0x1.b9aaaap-2, -0x1.985556p-2, 0x1.41aaaap-1, 0x1.ef2aaap-1};
   static constexpr Rounding<float> cases[] = {
-      {KIND_LINEAR, {0x1.a2dd02p-2, 0x1.b9aaaap-2}, {0x1.a2dd02p-2, 0x1.b9aaaap-2}},
-      {KIND_QUADRATIC, {0x1.f70704p-4, -0x1.f47d02p-3}, {0x1.f70702p-4, -0x1.f47d04p-3}},
-      {KIND_CUBIC, {0x1.028098p-1, 0x1.1bc87ap+0}, {0x1.028096p-1, 0x1.1bc878p+0}},
-      {KIND_ARBITRARY, {0x1.00d1c2p+0, 0x1.bb07dep+1}, {0x1.00d1c2p+0, 0x1.bb07dep+1}},
+      {ZQ_KIND_LINEAR, {0x1.a2dd02p-2, 0x1.b9aaaap-2}, {0x1.a2dd02p-2, 0x1.b9aaaap-2}},
+      {ZQ_KIND_QUADRATIC, {0x1.f70704p-4, -0x1.f47d02p-3}, {0x1.f70702p-4, -0x1.f47d04p-3}},
+      {ZQ_KIND_CUBIC, {0x1.028098p-1, 0x1.1bc87ap+0}, {0x1.028096p-1, 0x1.1bc878p+0}},
+      {ZQ_KIND_ARBITRARY, {0x1.00d1c2p+0, 0x1.bb07dep+1}, {0x1.00d1c2p+0, 0x1.bb07dep+1}},
   };
   static constexpr float cubic[] = {0x1.028096p-1, 0x1.1bc878p+0, 0x1.32b576p+1, 0x1.e28p+1};
 };
@@ -134,10 +136,10 @@ template <> struct Roundings<double> {
   static constexpr double c[] = {-0x1.4055555555555p-2, -0x1.2955555555555p-2, 0x1.1895555555555p+0,
                                  -0x1.c2aaaaaaaaaabp-1, 0x1.748p-1};
   static constexpr Rounding<double> cases[] = {
-      {KIND_LINEAR, {-0x1.3a24924924924p-1, -0x1.2955555555555p-2}, {-0x1.3a24924924924p-1, -0x1.2955555555555p-2}},
-      {KIND_QUADRATIC, {0x1.1fd2aaaaaaaacp-1, 0x1.fae0000000000p+0}, {0x1.1fd2aaaaaaaadp-1, 0x1.fae0000000001p+0}},
-      {KIND_CUBIC, {-0x1.a9bfbc5496446p-2, -0x1.b48bc14e5e0abp-1}, {-0x1.a9bfbc5496445p-2, -0x1.b48bc14e5e0acp-1}},
-      {KIND_ARBITRARY, {0x1.af84a207bf755p-2, 0x1.30b77231426d1p+1}, {0x1.af84a207bf755p-2, 0x1.30b77231426cfp+1}},
+      {ZQ_KIND_LINEAR, {-0x1.3a24924924924p-1, -0x1.2955555555555p-2}, {-0x1.3a24924924924p-1, -0x1.2955555555555p-2}},
+      {ZQ_KIND_QUADRATIC, {0x1.1fd2aaaaaaaacp-1, 0x1.fae0000000000p+0}, {0x1.1fd2aaaaaaaadp-1, 0x1.fae0000000001p+0}},
+      {ZQ_KIND_CUBIC, {-0x1.a9bfbc5496446p-2, -0x1.b48bc14e5e0abp-1}, {-0x1.a9bfbc5496445p-2, -0x1.b48bc14e5e0acp-1}},
+      {ZQ_KIND_ARBITRARY, {0x1.af84a207bf755p-2, 0x1.30b77231426d1p+1}, {0x1.af84a207bf755p-2, 0x1.30b77231426cfp+1}},
   };
   static constexpr double cubic[] = {-0x1.a9bfbc5496445p-2, -0x1.b48bc14e5e0acp-1, -0x1.a38f3cf3cf3d1p+1, -0x1.52p+2};
 };
@@ -158,8 +160,8 @@ TYPED_TEST(Evaluator, RoundsAsItAlwaysDid) {
       this->set_sites(site, callback_form ? interval : cell);
       this->ask(pair, 9);
       EXPECT_EQ(callback_form ? this->run_callback_form(expected.kind) : this->run_plain(expected.kind), 0);
-      const bool one_form = callback_form && (expected.kind == KIND_ARBITRARY ||
-                                              (expected.kind == KIND_QUADRATIC && std::is_same_v<T, double>));
+      const bool one_form = callback_form && (expected.kind == ZQ_KIND_ARBITRARY ||
+                                              (expected.kind == ZQ_KIND_QUADRATIC && std::is_same_v<T, double>));
       for (int k : {0, 1}) {
         EXPECT_EQ(r[k], expected.first[k]) << expected.kind;
         EXPECT_EQ(r[16 + k], one_form ? expected.first[k] : expected.ninth[k]) << expected.kind;
@@ -169,7 +171,7 @@ TYPED_TEST(Evaluator, RoundsAsItAlwaysDid) {
   b.x = x.data();
   this->set_sites(site, cell);
   this->ask(all, 9);
-  EXPECT_EQ(this->run_plain(KIND_CUBIC), 0);
+  EXPECT_EQ(this->run_plain(ZQ_KIND_CUBIC), 0);
   for (int k = 0; k < 4; ++k) EXPECT_EQ(r[k], Expected::cubic[k]);
 }
 
@@ -188,24 +190,24 @@ TYPED_TEST(Evaluator, StepsAndLookUpsTakeValuesOfBreakpoints) {
   const std::vector<Cell> flags = {1};
   b.nx = 3;
   b.y = y;
-  b.y_hint = Y_COLUMNS;
+  b.y_hint = ZQ_LAYOUT_COLUMNS;
   b.ny = 2;
   b.fn = 1;
   for (const bool uniform : {false, true}) {
     const std::vector<T> ends = {0, 2};
     b.x = uniform ? ends.data() : x.data();
-    b.x_hint = uniform ? X_UNIFORM : 0;
+    b.x_hint = uniform ? ZQ_X_UNIFORM : 0;
     b.h = uniform;
     for (const Case& c : cases) {
       const std::vector<T> site = {c.site};
       const std::vector<Cell> cell = {c.cell};
       this->set_sites(site, cell);
       this->ask(flags, 1);
-      EXPECT_EQ(this->run_plain(KIND_STEP_LEFT), 0);
+      EXPECT_EQ(this->run_plain(ZQ_KIND_STEP_LEFT), 0);
       EXPECT_EQ(r[0], c.left) << c.site;
-      EXPECT_EQ(this->run_plain(KIND_STEP_RIGHT), 0);
+      EXPECT_EQ(this->run_plain(ZQ_KIND_STEP_RIGHT), 0);
       EXPECT_EQ(r[0], c.right) << c.site;
-      EXPECT_EQ(this->run_plain(KIND_LOOKUP), c.lookup ? 0 : ZQ_ERR_LOOKUP_SITE) << c.site;
+      EXPECT_EQ(this->run_plain(ZQ_KIND_LOOKUP), c.lookup ? 0 : ZQ_ERR_LOOKUP_SITE) << c.site;
       EXPECT_EQ(r[0], c.lookup ? c.lookup : c.right);
     }
   }
@@ -220,7 +222,7 @@ TYPED_TEST(Evaluator, LookUpsRefuseOtherRequestsAfterOtherSites) {
   T* const y[] = {values.data()};
   b.nx = 5;
   b.x = x.data();
-  b.x_hint = X_UNIFORM;
+  b.x_hint = ZQ_X_UNIFORM;
   b.h = T(0.5);
   b.y = y;
   struct Case {
@@ -238,7 +240,7 @@ TYPED_TEST(Evaluator, LookUpsRefuseOtherRequestsAfterOtherSites) {
     const std::vector<Cell> cell = {c.cell};
     this->set_sites(site, cell);
     this->ask(c.flags, 1);
-    EXPECT_EQ(this->run_plain(KIND_LOOKUP), c.status) << c.site;
+    EXPECT_EQ(this->run_plain(ZQ_KIND_LOOKUP), c.status) << c.site;
     EXPECT_EQ(r[0], c.status ? this->untouched : 30) << c.site;
   }
 }
@@ -276,7 +278,7 @@ TYPED_TEST(Evaluator, CallbacksEvaluateAGroupForAllFunctions) {
       b.row = row.data();
       b.cb = Seen<T>::call;
       b.cb_params = &seen;
-      EXPECT_EQ(this->run_callback_form(KIND_CUBIC), status);
+      EXPECT_EQ(this->run_callback_form(ZQ_KIND_CUBIC), status);
       EXPECT_EQ(seen.sites, site);
       EXPECT_EQ(seen.intervals, (std::vector<i64>{0, 1}));
       for (i64 function = 0; function < ny; ++function) {
@@ -292,7 +294,7 @@ TYPED_TEST(Evaluator, CallbacksEvaluateAGroupForAllFunctions) {
   b.cb_params = &seen;
   this->ask(flags, 4 * b.ny);
   core_fail_allocation(1);
-  EXPECT_EQ(this->run_callback_form(KIND_CUBIC), ZQ_ERR_NO_MEMORY);
+  EXPECT_EQ(this->run_callback_form(ZQ_KIND_CUBIC), ZQ_ERR_NO_MEMORY);
   EXPECT_TRUE(seen.sites.empty());
   EXPECT_EQ(r, std::vector<T>(r.size(), this->untouched));
   EXPECT_EQ(core_live_blocks(), 0);

@@ -22,14 +22,14 @@ struct Kind {
   bool steps() const { return order == 0; }
 };
 constexpr Kind kinds[] = {{2, 99},
-                          {3, TYPE_STANDARD},
-                          {3, TYPE_SUBBOTIN, MIDPOINTS},
-                          {3, TYPE_SUBBOTIN, GIVEN},
-                          {3, TYPE_SUBBOTIN, EVEN},
+                          {3, ZQ_TYPE_STANDARD},
+                          {3, ZQ_TYPE_SUBBOTIN, MIDPOINTS},
+                          {3, ZQ_TYPE_SUBBOTIN, GIVEN},
+                          {3, ZQ_TYPE_SUBBOTIN, EVEN},
                           {4, 9},
                           {6, 0},
-                          {0, TYPE_STEP_LEFT},
-                          {0, TYPE_STEP_RIGHT}};
+                          {0, ZQ_TYPE_STEP_LEFT},
+                          {0, ZQ_TYPE_STEP_RIGHT}};
 
 // An integral in extended precision, the sum of the sizes of its terms, and what changes when the ends of its pieces
 // move by their own size.
@@ -51,7 +51,7 @@ template <class T> class Spline : public PatternlessSpline<T> {
   IntegrArguments<T> call{};  // all but limits and results
 
   Spline(i64 nx, i64 ny, Kind kind, bool uniform = false) : Base(nx, ny, kind.order, kind.type, uniform) {
-    const i64 first = kind.type == TYPE_STEP_LEFT ? 0 : 1;
+    const i64 first = kind.type == ZQ_TYPE_STEP_LEFT ? 0 : 1;
     for (i64 i = first; i < first + nx - (kind.steps() || kind.knots ? 1 : 2); ++i) {
       const T middle = T(0.5) * (breakpoint(i - (kind.knots != NO_KNOTS)) + breakpoint(i));
       ends_.push_back(kind.knots ? middle : at(i));
@@ -77,7 +77,7 @@ template <class T> class Spline : public PatternlessSpline<T> {
   }
 
   long double at(i64 i) const {
-    return task->x_hint == X_UNIFORM ? task->x[0] + (long double)(i)*even_step(task->x, nx) : task->x[i];
+    return task->x_hint == ZQ_X_UNIFORM ? task->x[0] + (long double)(i)*even_step(task->x, nx) : task->x[i];
   }
 
   Exact exact(i64 function, T from, T to) const {
@@ -165,9 +165,9 @@ TYPED_TEST(Integration, IsExactToRoundingByEveryWay) {
   const Way ways[] = {
       {.name = "threads", .threads = 2},
       {.name = "more threads, by function", .threads = 8, .r_hint = 0x10},
-      {.name = "sorted", .r_hint = 0x20, .limit_hint = SITES_SORTED},
-      {.name = "sorted on threads", .threads = 3, .r_hint = 0x80, .limit_hint = SITES_SORTED},
-      {.name = "quasi-uniform", .threads = 2, .x_hint = X_QUASI_UNIFORM},
+      {.name = "sorted", .r_hint = 0x20, .limit_hint = ZQ_SITES_SORTED},
+      {.name = "sorted on threads", .threads = 3, .r_hint = 0x80, .limit_hint = ZQ_SITES_SORTED},
+      {.name = "quasi-uniform", .threads = 2, .x_hint = ZQ_X_QUASI_UNIFORM},
       {.name = "peaks", .threads = 4, .peaks = true},
   };
   core_shuffle_items(true);
@@ -189,7 +189,7 @@ TYPED_TEST(Integration, IsExactToRoundingByEveryWay) {
           spline.call.llim_hint = spline.call.rlim_hint = way.limit_hint;
           spline.call.ldata_hint = way.peaks ? left_peak : nullptr;
           spline.call.rdata_hint = way.peaks ? right_peak : nullptr;
-          spline.task->x_hint = uniform ? X_UNIFORM : way.x_hint;
+          spline.task->x_hint = uniform ? ZQ_X_UNIFORM : way.x_hint;
           if (way.peaks) {
             ASSERT_NO_FATAL_FAILURE(spline.expect_exact(spline(pairs), pairs, true));
           } else {
@@ -228,7 +228,7 @@ TYPED_TEST(Integration, SpacesLimitsBetweenTheirEnds) {
     for (i64 i = 0; i < n; ++i) spaced.first[i] = std::fma(T(i), n > 1 ? 4 / T(n - 1) : 0, T(-1));
     spline.reset();
     const Rows<T> expected = spline(spaced);
-    spline.call.llim_hint = SITES_UNIFORM;
+    spline.call.llim_hint = ZQ_SITES_UNIFORM;
     EXPECT_EQ(spline(ends), expected);
   }
 }
@@ -320,7 +320,7 @@ TYPED_TEST(Integration, ReturnsWhatTheLastCallbackSays) {
 
 TYPED_TEST(Integration, GoesOnWithStepsBesideCallbacksAsItAlwaysDid) {
   using T = TypeParam;
-  for (const i64 type : {TYPE_STEP_LEFT, TYPE_STEP_RIGHT}) {
+  for (const i64 type : {ZQ_TYPE_STEP_LEFT, ZQ_TYPE_STEP_RIGHT}) {
     Spline<T> spline(5, 1, {0, type});
     const T* const y = spline.task->y[0];
     EXPECT_EQ(spline({{4}, {6}})[0][0], 2 * y[4]);
@@ -379,28 +379,28 @@ struct Rounding {
 constexpr Rounding float_roundings[] = {
     {{2, 0}, false, {-0x1.9304c8p-2, -0x1.19d414p+4, 0x1.c4b63cp+3, 0x1.c4b63cp+3}},
     {{2, 0}, true, {-0x1.6a916ap-3, -0x1.f93142p+3, 0x1.102264p+4, 0x1.10225ep+4}},
-    {{3, TYPE_STANDARD}, false, {0x1.1ceac4p-2, 0x1.3350acp+3, 0x1.017cb6p+4, 0x1.017cb6p+4}},
-    {{3, TYPE_STANDARD}, true, {-0x1.35431cp-4, 0x1.294e8ep+3, 0x1.b21b72p+3, 0x1.b21b6ap+3}},
+    {{3, ZQ_TYPE_STANDARD}, false, {0x1.1ceac4p-2, 0x1.3350acp+3, 0x1.017cb6p+4, 0x1.017cb6p+4}},
+    {{3, ZQ_TYPE_STANDARD}, true, {-0x1.35431cp-4, 0x1.294e8ep+3, 0x1.b21b72p+3, 0x1.b21b6ap+3}},
     {{4, 0}, false, {-0x1.2e218cp-1, -0x1.1fbeb0p+2, -0x1.21fe7cp+5, -0x1.21fe7cp+5}},
     {{4, 0}, true, {-0x1.5dfd88p-1, 0x1.847392p+2, -0x1.0c7fcap+4, -0x1.0c7fc6p+4}},
-    {{0, TYPE_STEP_LEFT}, false, {-0x1.57c5d2p-1, -0x1.2f89e6p+0, -0x1.68753ep+4, -0x1.68753ep+4}},
-    {{0, TYPE_STEP_LEFT}, true, {-0x1.57c5d2p-1, 0x1.eb5e1ep+1, 0x1.996abap+1, 0x1.996abap+1}},
-    {{0, TYPE_STEP_RIGHT}, false, {0x1.7c5824p-2, 0x1.61d3fap+3, 0x1.88b03ap+4, 0x1.88b03ap+4}},
-    {{0, TYPE_STEP_RIGHT}, true, {0x1.7c5824p-2, 0x1.47cda4p+3, 0x1.a33db8p+3, 0x1.a33db4p+3}},
+    {{0, ZQ_TYPE_STEP_LEFT}, false, {-0x1.57c5d2p-1, -0x1.2f89e6p+0, -0x1.68753ep+4, -0x1.68753ep+4}},
+    {{0, ZQ_TYPE_STEP_LEFT}, true, {-0x1.57c5d2p-1, 0x1.eb5e1ep+1, 0x1.996abap+1, 0x1.996abap+1}},
+    {{0, ZQ_TYPE_STEP_RIGHT}, false, {0x1.7c5824p-2, 0x1.61d3fap+3, 0x1.88b03ap+4, 0x1.88b03ap+4}},
+    {{0, ZQ_TYPE_STEP_RIGHT}, true, {0x1.7c5824p-2, 0x1.47cda4p+3, 0x1.a33db8p+3, 0x1.a33db4p+3}},
 };
 constexpr Rounding double_roundings[] = {
     {{4, 0}, false, {-0x1.2e21466e838d5p-1, -0x1.1fbf3e83445aep+2, -0x1.21fe60f04c753p+5, -0x1.21fe60f04c753p+5}},
     {{4, 0}, true, {-0x1.5dfd272004b57p-1, 0x1.8473889a0a5b3p+2, -0x1.0c7fbafbc4691p+4, -0x1.0c7fbafbc4693p+4}},
-    {{0, TYPE_STEP_LEFT},
+    {{0, ZQ_TYPE_STEP_LEFT},
      false,
      {-0x1.57c57c57c5745p-1, -0x1.2f8af8af8af0ep+0, -0x1.6875075075024p+4, -0x1.6875075075025p+4}},
-    {{0, TYPE_STEP_LEFT},
+    {{0, ZQ_TYPE_STEP_LEFT},
      true,
      {-0x1.57c57c57c5745p-1, 0x1.eb5e58ce47126p+1, 0x1.996a50d398deap+1, 0x1.996a50d398df4p+1}},
-    {{0, TYPE_STEP_RIGHT},
+    {{0, ZQ_TYPE_STEP_RIGHT},
      false,
      {0x1.7c57c57c57bc9p-2, 0x1.61d41d41d41e9p+3, 0x1.88af8af8af88ap+4, 0x1.88af8af8af889p+4}},
-    {{0, TYPE_STEP_RIGHT},
+    {{0, ZQ_TYPE_STEP_RIGHT},
      true,
      {0x1.7c57c57c57bc9p-2, 0x1.47cdc2ad9f368p+3, 0x1.a33dd6c6268fdp+3, 0x1.a33dd6c6268ffp+3}},
 };
@@ -417,7 +417,7 @@ TYPED_TEST(Integration, RoundsAsItAlwaysDid) {
     for (i64 i = 0; i < 100 && !uniform; ++i) x.push_back(T(double(i) + double(i * i % 7) / 10));
     spline.task->x = x.data();
     (kind.steps() ? spline.task->y : spline.task->coeff)[0] = c.data();
-    spline.call.llim_hint = spline.call.rlim_hint = SITES_SORTED;
+    spline.call.llim_hint = spline.call.rlim_hint = ZQ_SITES_SORTED;
     const T limits[][2] = {{T(30.9), T(30.8)}, {T(20.2), T(32.9)}, {T(9.2), T(90.1)}, {T(9.2), T(90.1)}};
     for (int i = 0; i < 4; ++i) {
       Part<T> left{&spline, LEFT};
@@ -445,7 +445,8 @@ TYPED_TEST(Integration, RefusesWhatItCantDo) {
   const Case cases[] = {
       {"order", ZQ_ERR_TYPE, [](Spline<T>& s, const T*, const T*) { s.task->order = 1; }},
       {"type", ZQ_ERR_TYPE, [](Spline<T>& s, const T*, const T*) { s.task->type = 1; }},
-      {"look-up", ZQ_ERR_TYPE, [](Spline<T>& s, const T*, const T*) { s.task->order = 0, s.task->type = TYPE_LOOKUP; }},
+      {"look-up", ZQ_ERR_TYPE,
+       [](Spline<T>& s, const T*, const T*) { s.task->order = 0, s.task->type = ZQ_TYPE_LOOKUP; }},
       {"data hint", ZQ_ERR_DATA_HINT,
        [](Spline<T>& s, const T* half, const T*) { s.call.ldata_hint = half, s.call.r_hint = 0x40; }},
       {"peak", ZQ_ERR_DATA_HINT, [](Spline<T>& s, const T*, const T* beyond) { s.call.rdata_hint = beyond; }},
@@ -454,7 +455,7 @@ TYPED_TEST(Integration, RefusesWhatItCantDo) {
       {"coefficients", ZQ_ERR_COEFF, [](Spline<T>& s, const T*, const T*) { s.task->coeff[1] = nullptr; }},
       {"values", ZQ_ERR_Y,
        [](Spline<T>& s, const T*, const T*) {
-         s.task->order = 0, s.task->type = TYPE_STEP_LEFT, s.task->y[0] = nullptr;
+         s.task->order = 0, s.task->type = ZQ_TYPE_STEP_LEFT, s.task->y[0] = nullptr;
        }},
   };
   for (const auto& [name, status, spoil] : cases) {
@@ -469,7 +470,7 @@ TYPED_TEST(Integration, FailsCleanlyWithoutMemory) {
   using T = TypeParam;
   const T left_peak[] = {0, 1, 0, 0, 2}, right_peak[] = {0, 1, 0, 0, 15};
   core_set_threads(2);
-  for (const Kind& kind : {Kind{4, 0}, {3, TYPE_SUBBOTIN, EVEN}}) {
+  for (const Kind& kind : {Kind{4, 0}, {3, ZQ_TYPE_SUBBOTIN, EVEN}}) {
     for (const bool with_callback : {false, true}) {
       Spline<T> spline(20, 20, kind);
       Part<T> left{&spline, LEFT};

@@ -25,7 +25,7 @@ template <class T> class Spline : public PatternlessSpline<T> {
   std::vector<i64> flags = {1};
   std::vector<i64> cells;
 
-  Spline(i64 nx, i64 ny, i64 order, i64 type = TYPE_STANDARD, bool uniform = false)
+  Spline(i64 nx, i64 ny, i64 order, i64 type = ZQ_TYPE_STANDARD, bool uniform = false)
       : Base(nx, ny, order, type, uniform) {
     reset();
   }
@@ -111,26 +111,26 @@ TYPED_TEST(Interpolation, IsTheSameByEveryWay) {
       {.name = "columns", .threads = 3, .r_hint = 0x20},
       {.name = "by site", .threads = 2, .r_hint = 0x100},
       {.name = "by site and order", .r_hint = 0x200},
-      {.name = "sorted", .site_hint = SITES_SORTED},
-      {.name = "sorted on threads", .threads = 8, .site_hint = SITES_SORTED},
+      {.name = "sorted", .site_hint = ZQ_SITES_SORTED},
+      {.name = "sorted on threads", .threads = 8, .site_hint = ZQ_SITES_SORTED},
       {.name = "peak", .threads = 4, .peak = true},
       {.name = "wide", .threads = 4, .r_hint = 0x20, .wide = 1},
-      {.name = "cells returned", .threads = 4, .type = RETURN_CELLS},
-      {.name = "cells given", .threads = 4, .type = GIVEN_CELLS},
-      {.name = "wide cells returned", .threads = 4, .type = RETURN_CELLS, .wide = 1},
-      {.name = "wide cells given", .type = GIVEN_CELLS, .wide = 1},
+      {.name = "cells returned", .threads = 4, .type = ZQ_INTERP_RETURN_CELLS},
+      {.name = "cells given", .threads = 4, .type = ZQ_INTERP_GIVEN_CELLS},
+      {.name = "wide cells returned", .threads = 4, .type = ZQ_INTERP_RETURN_CELLS, .wide = 1},
+      {.name = "wide cells given", .type = ZQ_INTERP_GIVEN_CELLS, .wide = 1},
   };
   const T peak[] = {0, 1, 0, 0, 5};
   core_shuffle_items(true);
   for (const bool uniform : {false, true}) {
-    Spline<T> spline(40, 3, 4, TYPE_STANDARD, uniform);
+    Spline<T> spline(40, 3, 4, ZQ_TYPE_STANDARD, uniform);
     for (const std::vector<i64>& flags : {std::vector<i64>{1}, {1, 1}, {0, 1, 0, 1, 1}}) {
       spline.flags = flags;
       for (const i64 n : {1, 31, 32, 512, 513, 705}) {
         const std::vector<T> site = spline.sites(n);
         core_set_threads(1);
         spline.reset();
-        spline.call.type = RETURN_CELLS;
+        spline.call.type = ZQ_INTERP_RETURN_CELLS;
         const std::vector<T> expected = spline(site);
         const std::vector<i64> cells = spline.cells;
         for (i64 i = 0; i < n && !uniform; ++i) ASSERT_EQ(cells[i], spline.cell(site[i]));
@@ -142,7 +142,7 @@ TYPED_TEST(Interpolation, IsTheSameByEveryWay) {
           spline.call.site_hint = way.site_hint;
           spline.call.data_hint = way.peak ? peak : nullptr;
           spline.task->int64_flag = u32(way.wide);
-          if (way.type != GIVEN_CELLS) spline.cells.assign(n, -1);
+          if (way.type != ZQ_INTERP_GIVEN_CELLS) spline.cells.assign(n, -1);
           EXPECT_EQ(spline(site), expected);
           EXPECT_EQ(spline.cells, way.type == 1 ? std::vector<i64>(n, -1) : cells);
         }
@@ -157,13 +157,13 @@ TYPED_TEST(Interpolation, FollowsEveryKindOfSpline) {
     i64 order, type;
   };
   for (const auto [order, type] : {Kind{2, 99},
-                                   {3, TYPE_STANDARD},
-                                   {3, TYPE_SUBBOTIN},
+                                   {3, ZQ_TYPE_STANDARD},
+                                   {3, ZQ_TYPE_SUBBOTIN},
                                    {4, 9},
                                    {6, 0},
                                    {12, 0},
-                                   {0, TYPE_STEP_LEFT},
-                                   {0, TYPE_STEP_RIGHT}}) {
+                                   {0, ZQ_TYPE_STEP_LEFT},
+                                   {0, ZQ_TYPE_STEP_RIGHT}}) {
     Spline<T> spline(20, 1, order, type);
     spline.flags = {1, 0, 1};
     for (const i64 n : {20, 21, 300}) {
@@ -174,13 +174,13 @@ TYPED_TEST(Interpolation, FollowsEveryKindOfSpline) {
                                         << n);
         i64 piece = std::clamp<i64>(spline.cell(site[i]) - 1, 0, 18);
         if (order == 0) {
-          const bool beyond = type == TYPE_STEP_LEFT ? site[i] > spline.breakpoint(piece) : site[i] >= spline.last();
+          const bool beyond = type == ZQ_TYPE_STEP_LEFT ? site[i] > spline.breakpoint(piece) : site[i] >= spline.last();
           EXPECT_EQ(r[2 * i], spline.task->y[0][piece + beyond]);
           EXPECT_EQ(r[2 * i + 1], 0);
           continue;
         }
         // Without knots of its own a Subbotin quadratic changes pieces midway.
-        if (type == TYPE_SUBBOTIN) piece += site[i] >= (spline.breakpoint(piece) + spline.breakpoint(piece + 1)) / 2;
+        if (type == ZQ_TYPE_SUBBOTIN) piece += site[i] >= (spline.breakpoint(piece) + spline.breakpoint(piece + 1)) / 2;
         const T t = site[i] - spline.breakpoint(piece);
         const double precision = 200 * std::numeric_limits<T>::epsilon();
         EXPECT_NEAR(r[2 * i], value(spline.piece(piece), order, t), precision);
@@ -192,7 +192,7 @@ TYPED_TEST(Interpolation, FollowsEveryKindOfSpline) {
 
 TYPED_TEST(Interpolation, TakesTheKnotsOfSubbotinQuadraticsInEveryForm) {
   using T = TypeParam;
-  Spline<T> spline(20, 2, 3, TYPE_SUBBOTIN, true);
+  Spline<T> spline(20, 2, 3, ZQ_TYPE_SUBBOTIN, true);
   spline.flags = {1, 1, 1};
   const std::vector<T> site = spline.sites(600);
   std::vector<T> knots = {spline.breakpoint(0)};
@@ -231,7 +231,7 @@ TYPED_TEST(Interpolation, SpacesSitesBetweenTheirEnds) {
     for (i64 i = 0; i < n; ++i) site[i] = std::fma(T(i), n > 1 ? 4 / T(n - 1) : 0, T(-1));
     spline.reset();
     const std::vector<T> expected = spline(site);
-    spline.call.site_hint = SITES_UNIFORM;
+    spline.call.site_hint = ZQ_SITES_UNIFORM;
     EXPECT_EQ(spline(ends), expected);
   }
 }
@@ -261,7 +261,7 @@ TYPED_TEST(Interpolation, SendsEachGroupOfSitesToItsCallback) {
   for (const std::vector<T>& site : {few, many}) {
     Group left, right, interior;
     spline.reset();
-    spline.call.type = RETURN_CELLS;
+    spline.call.type = ZQ_INTERP_RETURN_CELLS;
     spline.call.le_cb = Group::call<T>;
     spline.call.le_params = &left;
     spline.call.re_cb = Group::call<T>;
@@ -296,7 +296,7 @@ TYPED_TEST(Interpolation, SendsEachGroupOfSitesToItsCallback) {
 
 TYPED_TEST(Interpolation, LooksUpBeforeItCallsBack) {
   using T = TypeParam;
-  Spline<T> spline(5, 2, 0, TYPE_LOOKUP);
+  Spline<T> spline(5, 2, 0, ZQ_TYPE_LOOKUP);
   std::vector<T> site = {spline.last(), spline.breakpoint(1), spline.breakpoint(0)};
   const T* const* const y = spline.task->y;
   const std::vector<T> expected = {y[0][4], y[0][1], y[0][0], y[1][4], y[1][1], y[1][0]};
@@ -377,8 +377,8 @@ TYPED_TEST(Interpolation, AnswersForASingleSiteAtOnce) {
     EXPECT_EQ(spline({Expected::t}), c.expected);
   }
 
-  for (const i64 x_hint : {i64(0), X_QUASI_UNIFORM, X_UNIFORM}) {
-    Spline<T> longer(40, 1, 4, TYPE_STANDARD, x_hint == X_UNIFORM);
+  for (const i64 x_hint : {i64(0), ZQ_X_QUASI_UNIFORM, ZQ_X_UNIFORM}) {
+    Spline<T> longer(40, 1, 4, ZQ_TYPE_STANDARD, x_hint == ZQ_X_UNIFORM);
     longer.task->x_hint = x_hint;
     const std::vector<T> site = longer.sites(100);
     EXPECT_EQ(longer.one_by_one(site), longer(site)) << x_hint;
@@ -403,7 +403,7 @@ TYPED_TEST(Interpolation, RefusesWhatItCantDo) {
                         {4, 6, ZQ_ERR_TYPE},
                         {0, 5, ZQ_ERR_TYPE},
                         {-1, 0, ZQ_ERR_TYPE},
-                        {0, TYPE_LOOKUP, ZQ_ERR_LOOKUP_SITE}};
+                        {0, ZQ_TYPE_LOOKUP, ZQ_ERR_LOOKUP_SITE}};
   Spline<T> spline(20, 1, 4);
   const std::vector<T> site = spline.sites(40);
   for (const Case& c : cases) {
@@ -425,7 +425,7 @@ TYPED_TEST(Interpolation, RefusesWhatItCantDo) {
   spline({0}, ZQ_ERR_COEFF);
   spline(site, ZQ_ERR_COEFF);
   spline.task->order = 0;
-  spline.task->type = TYPE_STEP_LEFT;
+  spline.task->type = ZQ_TYPE_STEP_LEFT;
   spline.task->y[0] = nullptr;
   spline(site, ZQ_ERR_Y);
 }

@@ -13,10 +13,10 @@ TYPED_TEST(Linear, JoinsThePointsInEveryForm) {
   core_shuffle_items(1);
   for (i64 nx : {2, 3, 12, 42, 43, 1500, 4200}) {
     for (bool uniform : {false, true}) {
-      for (i64 y_hint : {i64(0), i64(16), Y_COLUMNS, SEPARATE_ARRAYS}) {
+      for (i64 y_hint : {i64(0), i64(16), ZQ_LAYOUT_COLUMNS, ZQ_LAYOUT_SEPARATE}) {
         SCOPED_TRACE(testing::Message() << "nx " << nx << ", uniform " << uniform << ", layout " << y_hint);
         Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(3, nx), 0};
-        p.x_hint = uniform ? X_UNIFORM : 0;
+        p.x_hint = uniform ? ZQ_X_UNIFORM : 0;
         p.y_hint = y_hint;
         const auto got = fit(p, linear, 2 * (nx - 1));
         ASSERT_EQ(got.status, ZQ_OK);
@@ -44,8 +44,8 @@ TYPED_TEST(Linear, RefusesWhatItCannotBuild) {
                       {"layout", [](SplineTask<T>& t) { t.y_hint = 17; }, ZQ_ERR_YHINT},
                       {"no values", [](SplineTask<T>& t) { t.y = nullptr; }, ZQ_ERR_Y},
                       {"no coefficients", [](SplineTask<T>& t) { t.coeff[1] = nullptr; }, ZQ_ERR_COEFF},
-                      {"open", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC; }, ZQ_ERR_PERIODIC},
-                      {"may be open", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC + BC_FREE_END; }, ZQ_OK}});
+                      {"open", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC; }, ZQ_ERR_PERIODIC},
+                      {"may be open", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC + ZQ_BC_FREE_END; }, ZQ_OK}});
   SplineTask<double> task{};
   EXPECT_EQ(qor_zq_kernel_dZQLinearSpline1D(&task, 0, 1, core_services()), ZQ_ERR_METHOD);
 }

@@ -15,9 +15,9 @@ template <class T> class LocalCubic : public testing::Test {
 
   static Problem<T> rough(i64 nx, i64 ny, i64 bc_type, bool uniform) {
     Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(ny, nx), bc_type, {3, -5}};
-    p.x_hint = uniform ? X_UNIFORM : 0;
+    p.x_hint = uniform ? ZQ_X_UNIFORM : 0;
     for (i64 i = 1; i < nx - 1; ++i) p.ic.push_back(T(std::cos(double(i))));
-    if (bc_type == BC_PERIODIC) {
+    if (bc_type == ZQ_BC_PERIODIC) {
       for (auto& y : p.y) y.back() = y.front();
     }
     return p;
@@ -41,7 +41,7 @@ TYPED_TEST(LocalCubic, MeetsItsConditionsInEveryForm) {
           const auto first = this->fit_all(p, kind);
           ASSERT_EQ(first.status, ZQ_OK);
           for (int j = 0; j < 5; ++j) check_cubics(p, p.y[j], first.c[j].data(), 1);
-          for (i64 y_hint : {Y_COLUMNS, SEPARATE_ARRAYS}) {
+          for (i64 y_hint : {ZQ_LAYOUT_COLUMNS, ZQ_LAYOUT_SEPARATE}) {
             p.y_hint = y_hint;
             core_set_threads(4);
             ASSERT_EQ(this->fit_all(p, kind), first) << "layout " << y_hint;
@@ -55,7 +55,7 @@ TYPED_TEST(LocalCubic, MeetsItsConditionsInEveryForm) {
 // A derivative depends on its neighbourhood alone, so a part of the data gives the same inside.
 TYPED_TEST(LocalCubic, IsLocal) {
   for (const Entry& kind : {akima, bessel, hyman}) {
-    const auto whole = this->rough(4200, 1, BC_FREE_END, false);
+    const auto whole = this->rough(4200, 1, ZQ_BC_FREE_END, false);
     const auto all = this->fit_all(whole, kind);
     for (i64 begin : {0, 1000, 2040, 4095}) {
       auto part = whole;
@@ -74,14 +74,14 @@ TYPED_TEST(LocalCubic, ReproducesPolynomials) {
     for (const Entry& kind : kinds) {
       for (i64 bc_type : cubic_conditions) {
         const int degree = &kind == &kinds[3] ? 3 : &kind == &kinds[1] ? 2 : 1;
-        if (bc_type == BC_PERIODIC) continue;
+        if (bc_type == ZQ_BC_PERIODIC) continue;
         const T polynomial[] = {T(0.5), T(1.5), T(degree > 1), T(degree > 2)};
         auto at = [&](double x, int k) { return T(value(polynomial, 4, x, k)); };
         auto p = this->rough(9, 1, bc_type, uniform);
         for (i64 i = 0; i < 9; ++i) p.y[0][i] = at(p.at(i), 0);
         for (i64 i = 1; i < 8; ++i) p.ic[i - 1] = at(p.at(i), 1);
         p.bc = {at(p.at(0), bc_type & 4 ? 1 : 2), at(p.at(8), bc_type & 8 ? 1 : 2)};
-        if (bc_type == BC_FREE_END && degree > 1) continue;
+        if (bc_type == ZQ_BC_FREE_END && degree > 1) continue;
         const auto got = this->fit_all(p, kind);
         for (i64 i = 0; i < 8; ++i) {
           double factorial = 1;
@@ -113,7 +113,7 @@ TYPED_TEST(LocalCubic, PeriodicHasNoSeam) {
   using T = TypeParam;
   const T widths[] = {0.5, 1, 0.75, 2, 1.25, 0.5, 1.5, 1}, values[] = {1, 3, 2, 2.5, -1, 0, 4, 2};
   auto cut = [&](int at) {
-    Problem<T> p{{0}, 9, {{values[at]}}, BC_PERIODIC, {0, 0}};
+    Problem<T> p{{0}, 9, {{values[at]}}, ZQ_BC_PERIODIC, {0, 0}};
     for (int i = 0; i < 8; ++i) {
       p.x.push_back(p.x.back() + widths[(at + i) % 8]);
       p.y[0].push_back(values[(at + i + 1) % 8]);
@@ -153,7 +153,7 @@ TEST(Akima, AveragesBelowItsThreshold) {
 
 TYPED_TEST(LocalCubic, HymanKeepsMonotone) {
   using T = TypeParam;
-  auto p = this->rough(800, 1, BC_FREE_END, false);
+  auto p = this->rough(800, 1, ZQ_BC_FREE_END, false);
   auto& y = p.y[0];
   for (T& v : y) v = std::max<T>(v, 0);  // with flat stretches
   std::partial_sum(y.begin(), y.end(), y.begin());
@@ -165,7 +165,7 @@ TYPED_TEST(LocalCubic, HymanKeepsMonotone) {
     }
   }
   // Limited to three times the gentler slope; flat beside a flat stretch.
-  p = {{0, 1, 2, 3, 4, 5}, 6, {{0, 1, 11, 12, 13, 13}}, BC_FREE_END};
+  p = {{0, 1, 2, 3, 4, 5}, 6, {{0, 1, 11, 12, 13, 13}}, ZQ_BC_FREE_END};
   const auto listed = this->fit_all(p, hyman);
   for (int i = 1; i < 5; ++i) EXPECT_EQ(listed.c[0][4 * i + 1], T(i < 3 ? 3 : i == 3)) << i;
 }
@@ -177,23 +177,24 @@ TYPED_TEST(LocalCubic, RefusesWhatItCannotBuild) {
     const bool is_akima = &kind == &kinds[0], is_hermite = &kind == &kinds[3];
     const i64 least = is_akima ? 5 : is_hermite ? 3 : 4;
     expect_statuses<T>(
-        this->rough(least, 3, BC_FREE_END, false), kind, 4 * (least - 1),
+        this->rough(least, 3, ZQ_BC_FREE_END, false), kind, 4 * (least - 1),
         {
             {"nothing", [](SplineTask<T>&) {}, ZQ_OK},
             {"nx", [](SplineTask<T>& t) { --t.nx, t.y_hint = 48; }, ZQ_ERR_NX},
             {"y hint", [](SplineTask<T>& t) { t.y_hint = 48, t.bc_type = 3; }, ZQ_ERR_YHINT},
             {"condition", [](SplineTask<T>& t) { t.bc_type = 3; }, ZQ_ERR_BC_TYPE},
             {"no condition", [](SplineTask<T>& t) { t.bc_type = 0; }, is_akima ? ZQ_OK : ZQ_ERR_BC_TYPE},
-            {"boundary values", [](SplineTask<T>& t) { t.bc_type = BC_1ST_2ND, t.bc = nullptr; }, ZQ_ERR_BC},
-            {"needed when periodic", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC, t.bc = nullptr, t.type = 3; },
+            {"boundary values", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_1ST_2ND, t.bc = nullptr; }, ZQ_ERR_BC},
+            {"needed when periodic", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC, t.bc = nullptr, t.type = 3; },
              ZQ_ERR_BC},
-            {"not needed when periodic", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC, t.bc = nullptr, t.type = 2; },
+            {"not needed when periodic",
+             [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC, t.bc = nullptr, t.type = 2; },
              is_hermite ? ZQ_ERR_BC : ZQ_ERR_PERIODIC},
             {"no values", [](SplineTask<T>& t) { t.y = nullptr; }, ZQ_ERR_Y},
             {"a function without values", [](SplineTask<T>& t) { t.y[2] = nullptr; }, ZQ_ERR_Y},
             {"no coefficients", [](SplineTask<T>& t) { t.coeff = nullptr; }, ZQ_ERR_COEFF},
             {"no derivatives", [](SplineTask<T>& t) { t.ic = nullptr; }, is_hermite ? ZQ_ERR_IC : ZQ_OK},
-            {"not closed", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC; }, ZQ_ERR_PERIODIC},
+            {"not closed", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC; }, ZQ_ERR_PERIODIC},
             {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY},
         });
   }

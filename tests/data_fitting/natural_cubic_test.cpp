@@ -15,8 +15,8 @@ template <class T> class NaturalCubic : public testing::Test {
 
   static Problem<T> rough(i64 nx, i64 ny, i64 bc_type, bool uniform) {
     Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(ny, nx), bc_type, {3, -5}};
-    p.x_hint = uniform ? X_UNIFORM : 0;
-    if (bc_type == BC_PERIODIC) {
+    p.x_hint = uniform ? ZQ_X_UNIFORM : 0;
+    if (bc_type == ZQ_BC_PERIODIC) {
       for (auto& y : p.y) y.back() = y.front();
     }
     return p;
@@ -33,7 +33,7 @@ TYPED_TEST(NaturalCubic, FailsWithoutSolverAndRecovers) {
   const char* const names[] = {is_float ? "qor_lapack_ps_sdtsvb" : "qor_lapack_ps_ddtsvb",
                                is_float ? "qor_lapack_sdttrsb" : "qor_lapack_ddttrsb"};
   for (const char* name : names) {
-    const auto p = this->rough(5, name == names[0] ? 1 : 2, BC_FREE_END, false);
+    const auto p = this->rough(5, name == names[0] ? 1 : 2, ZQ_BC_FREE_END, false);
     core_hide_routine(name);
     const auto got = this->fit_all(p);
     EXPECT_EQ(got.status, ZQ_ERR_SOLVER) << name;
@@ -48,7 +48,7 @@ TYPED_TEST(NaturalCubic, MeetsItsConditionsInEveryForm) {
   core_shuffle_items(1);
   for (i64 nx : {2, 3, 4, 5, 30, 299, 300, 599, 600}) {
     for (i64 bc_type : cubic_conditions) {
-      if (nx == 2 && bc_type == BC_NOT_A_KNOT) continue;
+      if (nx == 2 && bc_type == ZQ_BC_NOT_A_KNOT) continue;
       for (bool uniform : {false, true}) {
         SCOPED_TRACE(testing::Message() << "nx " << nx << ", bc " << bc_type << ", uniform " << uniform);
         auto p = this->rough(nx, 9, bc_type, uniform);
@@ -63,14 +63,14 @@ TYPED_TEST(NaturalCubic, MeetsItsConditionsInEveryForm) {
           check_cubics(p, p.y[j], threaded.c[j].data(), 2);
         }
         // Only a periodic spline is rounded another way when threads build it.
-        const bool same = bc_type != BC_PERIODIC;
+        const bool same = bc_type != ZQ_BC_PERIODIC;
         if (same) {
           ASSERT_EQ(threaded, serial);
         }
-        p.y_hint = Y_COLUMNS;
+        p.y_hint = ZQ_LAYOUT_COLUMNS;
         ASSERT_EQ(this->fit_all(p), threaded);
         core_set_threads(8);
-        p.y_hint = SEPARATE_ARRAYS;
+        p.y_hint = ZQ_LAYOUT_SEPARATE;
         const auto more_threads = this->fit_all(p);
         if (same || nx >= 600) {
           ASSERT_EQ(more_threads, threaded);
@@ -89,11 +89,11 @@ TYPED_TEST(NaturalCubic, AgreesWithPeers) {
     i64 bc_type;
     double d[5];
   } cases[] = {
-      {BC_FREE_END,
+      {ZQ_BC_FREE_END,
        {5.1022161917684308, 1.7955676164631389, -0.63116236996834019, -1.2709181365897786, 1.8878335594753506}},
-      {BC_PERIODIC,
+      {ZQ_BC_PERIODIC,
        {5.0796130952380949, 1.8028273809523809, -0.63355654761904767, -1.2686011904761911, 1.8787202380952377}},
-      {BC_NOT_A_KNOT,
+      {ZQ_BC_NOT_A_KNOT,
        {7.887314319667261, 0.9209447415329768, -0.4356951871657754, -1.1781639928698753, 0.9403743315508022}},
   };
   for (const auto& [bc_type, d] : cases) {
@@ -107,8 +107,8 @@ TYPED_TEST(NaturalCubic, AgreesWithPeers) {
 TYPED_TEST(NaturalCubic, IsFlatInTheMiddleOfThreePoints) {
   using T = TypeParam;
   for (bool uniform : {false, true}) {
-    Problem<T> p{{0, 1, 2}, 3, {{0, 1, 4}}, BC_NOT_A_KNOT};
-    if (uniform) p.x = {0, 2}, p.x_hint = X_UNIFORM;
+    Problem<T> p{{0, 1, 2}, 3, {{0, 1, 4}}, ZQ_BC_NOT_A_KNOT};
+    if (uniform) p.x = {0, 2}, p.x_hint = ZQ_X_UNIFORM;
     EXPECT_EQ(this->fit_all(p).c[0], (std::vector<T>{0, 4, -5, 2, 1, 0, 1, 2}));
   }
 }
@@ -118,13 +118,13 @@ TYPED_TEST(NaturalCubic, RefusesOpenPeriodicFunctions) {
   using T = TypeParam;
   core_set_threads(4);
   for (i64 nx : {2, 3, 4, 800}) {
-    for (i64 y_hint : {i64(0), Y_COLUMNS}) {
+    for (i64 y_hint : {i64(0), ZQ_LAYOUT_COLUMNS}) {
       for (T last : {T(7), std::numeric_limits<T>::quiet_NaN()}) {
-        auto p = this->rough(nx, 5, BC_PERIODIC, false);
+        auto p = this->rough(nx, 5, ZQ_BC_PERIODIC, false);
         p.y_hint = y_hint;
         p.y[3].back() = last;
         const auto got = this->fit_all(p);
-        const bool taken = nx < 4 && y_hint != Y_COLUMNS;
+        const bool taken = nx < 4 && y_hint != ZQ_LAYOUT_COLUMNS;
         EXPECT_EQ(got.status, taken ? ZQ_OK : ZQ_ERR_PERIODIC) << nx << " " << y_hint;
         for (int j = 0; j < 5; ++j) {
           const bool written = got.c[j].front() != Fit<T>::untouched;
@@ -144,20 +144,20 @@ TYPED_TEST(NaturalCubic, RefusesWhatItCannotBuild) {
     i32 status;
   } cases[] = {
       {"one breakpoint", [](SplineTask<T>& t) { t.nx = 1, t.y_hint = 48; }, ZQ_ERR_NX},
-      {"two without a knot", [](SplineTask<T>& t) { t.nx = 2, t.bc_type = BC_NOT_A_KNOT; }, ZQ_ERR_NX},
+      {"two without a knot", [](SplineTask<T>& t) { t.nx = 2, t.bc_type = ZQ_BC_NOT_A_KNOT; }, ZQ_ERR_NX},
       {"more than the solver counts", [](SplineTask<T>& t) { t.nx = i64(1) << 31; }, ZQ_ERR_NX},
       {"y hint", [](SplineTask<T>& t) { t.y_hint = 48, t.bc_type = 3; }, ZQ_ERR_YHINT},
       {"condition", [](SplineTask<T>& t) { t.bc_type = 4, t.bc = nullptr; }, ZQ_ERR_BC_TYPE},
-      {"boundary values", [](SplineTask<T>& t) { t.bc_type = BC_2ND_1ST, t.bc = nullptr; }, ZQ_ERR_BC},
-      {"needed when periodic", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC, t.bc = nullptr; }, ZQ_ERR_BC},
-      {"not needed when periodic", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC, t.bc = nullptr, t.type = 2; },
+      {"boundary values", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_2ND_1ST, t.bc = nullptr; }, ZQ_ERR_BC},
+      {"needed when periodic", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC, t.bc = nullptr; }, ZQ_ERR_BC},
+      {"not needed when periodic", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC, t.bc = nullptr, t.type = 2; },
        ZQ_ERR_PERIODIC},
       {"a function without values", [](SplineTask<T>& t) { t.y[2] = nullptr; }, ZQ_ERR_Y},
       {"no coefficients", [](SplineTask<T>& t) { t.coeff = nullptr; }, ZQ_ERR_COEFF},
       {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY},
       {"memory for threads", [](SplineTask<T>&) { core_set_threads(3), core_fail_allocation(2); }, ZQ_ERR_NO_MEMORY},
   };
-  const auto p = this->rough(700, 3, BC_FREE_END, false);
+  const auto p = this->rough(700, 3, ZQ_BC_FREE_END, false);
   for (const auto& [name, spoil, status] : cases) {
     const auto got = fit(p, natural, 4 * 699, spoil);
     EXPECT_EQ(got.status, status) << name;

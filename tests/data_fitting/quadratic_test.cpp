@@ -3,7 +3,7 @@
 namespace {
 
 const Entry quadratic = ZQ_ENTRY(ZQQuadraticSpline1D);
-constexpr i64 conditions[] = {BC_FREE_END, BC_1ST_1ST, BC_1ST_2ND, BC_2ND_1ST, BC_2ND_2ND};
+constexpr i64 conditions[] = {ZQ_BC_FREE_END, ZQ_BC_1ST_1ST, ZQ_BC_1ST_2ND, ZQ_BC_2ND_1ST, ZQ_BC_2ND_2ND};
 
 template <class T> class Quadratic : public testing::Test {
  public:
@@ -11,7 +11,7 @@ template <class T> class Quadratic : public testing::Test {
 
   static Problem<T> rough(i64 nx, bool uniform, i64 bc_type) {
     Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(2, nx), bc_type, {T(0.5), -1}};
-    p.x_hint = uniform ? X_UNIFORM : 0;
+    p.x_hint = uniform ? ZQ_X_UNIFORM : 0;
     return p;
   }
 
@@ -19,7 +19,7 @@ template <class T> class Quadratic : public testing::Test {
   enum Subgrid { midpoints, given, even };
   static Problem<T> subbotin(i64 nx, bool uniform, Subgrid subgrid, i64 bc_type) {
     auto p = rough(nx, uniform, bc_type);
-    p.type = TYPE_SUBBOTIN;
+    p.type = ZQ_TYPE_SUBBOTIN;
     p.ic_type = subgrid == even ? 12 : 8;
     if (subgrid == given) {
       p.ic.push_back(T(p.at(0)));
@@ -43,7 +43,7 @@ TYPED_TEST_SUITE(Quadratic, Precisions);
 // This has to come first, as a solver once found stays known.
 TYPED_TEST(Quadratic, ReportsThatItsSolverIsMissing) {
   core_hide_routine(std::is_same_v<TypeParam, float> ? "qor_lapack_ps_sdtsvb" : "qor_lapack_ps_ddtsvb");
-  const auto p = this->subbotin(5, false, this->midpoints, BC_FREE_END);
+  const auto p = this->subbotin(5, false, this->midpoints, ZQ_BC_FREE_END);
   const auto got = this->fit_subbotin(p);
   core_hide_routine(nullptr);
   EXPECT_EQ(got.status, ZQ_ERR_SOLVER);
@@ -56,7 +56,7 @@ TYPED_TEST(Quadratic, StandardMeetsItsConditionsInEveryForm) {
   for (i64 nx : {2, 3, 9, 50}) {
     for (bool uniform : {false, true}) {
       SCOPED_TRACE(testing::Message() << "nx " << nx << ", uniform " << uniform);
-      auto p = this->rough(nx, uniform, BC_QUADRATIC);
+      auto p = this->rough(nx, uniform, ZQ_BC_QUADRATIC);
       const auto got = fit(p, quadratic, 3 * (nx - 1));
       ASSERT_EQ(got.status, ZQ_OK);
       for (int j = 0; j < 2; ++j) {
@@ -71,7 +71,7 @@ TYPED_TEST(Quadratic, StandardMeetsItsConditionsInEveryForm) {
           }
         }
       }
-      for (i64 y_hint : {Y_COLUMNS, SEPARATE_ARRAYS}) {
+      for (i64 y_hint : {ZQ_LAYOUT_COLUMNS, ZQ_LAYOUT_SEPARATE}) {
         p.y_hint = y_hint;
         ASSERT_EQ(fit(p, quadratic, 3 * (nx - 1)), got) << "layout " << y_hint;
       }
@@ -102,12 +102,12 @@ TYPED_TEST(Quadratic, SubbotinMeetsItsConditionsInEveryForm) {
               ASSERT_NEAR(value(c + 3 * i - 3, 3, left), value(c + 3 * i, 3, right), eps) << i;
               ASSERT_NEAR(value(c + 3 * i - 3, 3, left, 1), value(c + 3 * i, 3, right, 1), 10 * eps / h) << i;
             }
-            const bool is_free = bc_type == BC_FREE_END;
+            const bool is_free = bc_type == ZQ_BC_FREE_END;
             const double eps = 50 * this->eps / p.width(0) / p.width(0);
             EXPECT_NEAR(value(c, 3, 0, bc_type & 4 ? 1 : 2), is_free ? 0 : p.bc[0], eps);
             EXPECT_NEAR(value(c + 3 * nx - 3, 3, 0, bc_type & 8 ? 1 : 2), is_free ? 0 : p.bc[1], eps);
           }
-          for (i64 y_hint : {Y_COLUMNS, SEPARATE_ARRAYS}) {
+          for (i64 y_hint : {ZQ_LAYOUT_COLUMNS, ZQ_LAYOUT_SEPARATE}) {
             p.y_hint = y_hint;
             ASSERT_EQ(this->fit_subbotin(p), got) << "layout " << y_hint;
           }
@@ -120,8 +120,8 @@ TYPED_TEST(Quadratic, SubbotinMeetsItsConditionsInEveryForm) {
 TYPED_TEST(Quadratic, ReproducesAParabola) {
   using T = TypeParam;
   for (bool uniform : {false, true}) {
-    for (i64 bc_type : {BC_QUADRATIC, BC_1ST_1ST, BC_1ST_2ND, BC_2ND_1ST, BC_2ND_2ND}) {
-      const bool standard = bc_type == BC_QUADRATIC;
+    for (i64 bc_type : {ZQ_BC_QUADRATIC, ZQ_BC_1ST_1ST, ZQ_BC_1ST_2ND, ZQ_BC_2ND_1ST, ZQ_BC_2ND_2ND}) {
+      const bool standard = bc_type == ZQ_BC_QUADRATIC;
       auto p = standard ? this->rough(9, uniform, bc_type) : this->subbotin(9, uniform, this->given, bc_type);
       for (i64 i = 0; i < 9; ++i) p.y[0][i] = T(p.at(i) * p.at(i));
       p.bc = {T(bc_type & 4 ? 2 * p.at(0) : 2), T(bc_type & 8 ? 2 * p.at(8) : 2)};
@@ -148,16 +148,16 @@ TYPED_TEST(Quadratic, RefusesKnotsOutOfPlace) {
       {"first not exactly the breakpoint", 0, 8, {tolerance, 0.5, 1.5, 2.5, 3}, ZQ_ERR_IC},
       {"on a breakpoint", 0, 8, {0, 0.5, 1, 2.5, 3}, ZQ_ERR_IC},
       {"last on its breakpoint", 0, 8, {0, 0.5, 1.5, 3, 3}, ZQ_ERR_IC},
-      {"uniform, first near", X_UNIFORM, 8, {tolerance, 0.5, 1.5, 2.5, 3}, ZQ_OK},
-      {"uniform, first off", X_UNIFORM, 8, {2 * tolerance, 0.5, 1.5, 2.5, 3}, ZQ_ERR_IC},
-      {"uniform, on a breakpoint", X_UNIFORM, 8, {0, 0.5, 1.5, 2, 3}, ZQ_ERR_IC},
+      {"uniform, first near", ZQ_X_UNIFORM, 8, {tolerance, 0.5, 1.5, 2.5, 3}, ZQ_OK},
+      {"uniform, first off", ZQ_X_UNIFORM, 8, {2 * tolerance, 0.5, 1.5, 2.5, 3}, ZQ_ERR_IC},
+      {"uniform, on a breakpoint", ZQ_X_UNIFORM, 8, {0, 0.5, 1.5, 2, 3}, ZQ_ERR_IC},
       {"even", 0, 12, {0.5, 2.5}, ZQ_OK},
       {"even, from the first breakpoint", 0, 12, {0, 2.5}, ZQ_ERR_IC},
-      {"even, to the last breakpoint", X_UNIFORM, 12, {0.5, 3}, ZQ_ERR_IC},
+      {"even, to the last breakpoint", ZQ_X_UNIFORM, 12, {0.5, 3}, ZQ_ERR_IC},
       {"even, one misses its interval", 0, 12, {0.5, 1.5}, ZQ_ERR_IC},
   };
   for (const auto& [name, x_hint, ic_type, ic, status] : cases) {
-    Problem<T> p{{0, 1, 2, 3}, 4, {{1, 2, 0, 1}}, BC_FREE_END, {}, ic, x_hint, 0, TYPE_SUBBOTIN, ic_type};
+    Problem<T> p{{0, 1, 2, 3}, 4, {{1, 2, 0, 1}}, ZQ_BC_FREE_END, {}, ic, x_hint, 0, ZQ_TYPE_SUBBOTIN, ic_type};
     if (x_hint) p.x = {0, 3};
     const auto got = this->fit_subbotin(p);
     EXPECT_EQ(got.status, status) << name;
@@ -168,8 +168,8 @@ TYPED_TEST(Quadratic, RefusesKnotsOutOfPlace) {
 
 // A uniform grid's last breakpoint is computed for these checks, and may differ from the one given.
 TEST(QuadraticInFloat, HoldsTheLastKnotToTheComputedBreakpoint) {
-  Problem<float> p{{0, 100000}, 4, {{1, 2, 0, 1}}, BC_FREE_END, {}, {0, 20000, 50000, 90000, 100000}, X_UNIFORM};
-  p.type = TYPE_SUBBOTIN;
+  Problem<float> p{{0, 100000}, 4, {{1, 2, 0, 1}}, ZQ_BC_FREE_END, {}, {0, 20000, 50000, 90000, 100000}, ZQ_X_UNIFORM};
+  p.type = ZQ_TYPE_SUBBOTIN;
   p.ic_type = 8;
   EXPECT_EQ(fit(p, quadratic, 12).status, ZQ_ERR_IC);
   p.ic.back() = 100000.0078125f;
@@ -179,21 +179,22 @@ TEST(QuadraticInFloat, HoldsTheLastKnotToTheComputedBreakpoint) {
 TYPED_TEST(Quadratic, RefusesWhatItCannotBuild) {
   using T = TypeParam;
   expect_statuses<T>(
-      this->subbotin(5, false, this->midpoints, BC_1ST_2ND), quadratic, 15,
+      this->subbotin(5, false, this->midpoints, ZQ_BC_1ST_2ND), quadratic, 15,
       {
           {"layout", [](SplineTask<T>& t) { t.y_hint = 64, t.type = 2; }, ZQ_ERR_YHINT},
           {"type", [](SplineTask<T>& t) { t.type = 2; }, ZQ_ERR_METHOD},
           {"no subgrid", [](SplineTask<T>& t) { t.ic_type = 4, t.bc_type = 0; }, ZQ_ERR_IC_TYPE},
-          {"not-a-knot", [](SplineTask<T>& t) { t.bc_type = BC_NOT_A_KNOT; }, ZQ_ERR_BC_TYPE},
-          {"periodic", [](SplineTask<T>& t) { t.bc_type = BC_PERIODIC, t.bc = nullptr; }, ZQ_ERR_BC_TYPE},
+          {"not-a-knot", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_NOT_A_KNOT; }, ZQ_ERR_BC_TYPE},
+          {"periodic", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC, t.bc = nullptr; }, ZQ_ERR_BC_TYPE},
           {"boundary values", [](SplineTask<T>& t) { t.bc = nullptr; }, ZQ_ERR_BC},
-          {"needn't have any", [](SplineTask<T>& t) { t.bc = nullptr, t.bc_type = BC_FREE_END; }, ZQ_OK},
+          {"needn't have any", [](SplineTask<T>& t) { t.bc = nullptr, t.bc_type = ZQ_BC_FREE_END; }, ZQ_OK},
           {"no values", [](SplineTask<T>& t) { t.y = nullptr; }, ZQ_ERR_Y},
           {"no coefficients", [](SplineTask<T>& t) { t.coeff = nullptr; }, ZQ_ERR_COEFF},
           {"more than the solver counts", [](SplineTask<T>& t) { t.nx = i64(1) << 31; }, ZQ_ERR_NX},
           {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY},
-          {"standard, condition", [](SplineTask<T>& t) { t.type = 0, t.bc_type = BC_QUADRATIC + 2; }, ZQ_ERR_BC_TYPE},
-          {"standard, value", [](SplineTask<T>& t) { t.type = 0, t.bc_type = BC_QUADRATIC, t.bc = nullptr; },
+          {"standard, condition", [](SplineTask<T>& t) { t.type = 0, t.bc_type = ZQ_BC_QUADRATIC + 2; },
+           ZQ_ERR_BC_TYPE},
+          {"standard, value", [](SplineTask<T>& t) { t.type = 0, t.bc_type = ZQ_BC_QUADRATIC, t.bc = nullptr; },
            ZQ_ERR_BC},
       });
 }

@@ -7,7 +7,8 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
+#include "qor/zq_kernels.h"
 
 namespace {
 
@@ -17,9 +18,9 @@ using Cells = std::vector<i64>;
 
 // The four forms of each method's kernel.
 template <class T> struct Kernels {
-  SearchKernel<T, i32>* narrow;
-  SearchKernel<T, i64>*wide, *pack;
-  SearchKernel<T, void, i64>* generic;
+  ZqSearchKernel<T, i32>* narrow;
+  ZqSearchKernel<T, i64>*wide, *pack;
+  ZqSearchKernel<T, void, i64>* generic;
 };
 #define ZQ_KERNELS(P, T, METHOD)                                                         \
   {qor_zq_kernel_##P##ZQ##METHOD##Search1D32, qor_zq_kernel_##P##ZQ##METHOD##Search1D64, \
@@ -43,10 +44,7 @@ template <class T> struct Task {
   Task(const std::vector<T>& x, i64 nx, i64 x_hint, i32 wide) {
     EXPECT_EQ(create(&task, nx, x.data(), x_hint, wide), ZQ_OK);
   }
-  ~Task() {
-    TaskHead* head = task;
-    qor_zq_kernel_DeleteTask(&head);
-  }
+  ~Task() { qor_zq_kernel_DeleteTask(&task); }
 
   struct Hints {
     i64 site = 0;
@@ -121,10 +119,10 @@ TYPED_TEST(Search, FindsTheCellByEveryMethodAndThreadCount) {
     const T peak[5] = {0, 1, 0, 0, T(nx / 3) + T(0.9)};
     for (const i64 threads : {1, 2, 7}) {
       core_set_threads(threads);
-      const Task<T> task(x, nx, 0, threads == 2), near_uniform(x, nx, X_QUASI_UNIFORM, threads == 1);
+      const Task<T> task(x, nx, 0, threads == 2), near_uniform(x, nx, ZQ_X_QUASI_UNIFORM, threads == 1);
       EXPECT_EQ(task.search(sites), cells) << nx;
       EXPECT_EQ(task.search(sites, {.data = peak}), cells) << nx;
-      EXPECT_EQ(task.search(ascending, {.site = SITES_SORTED}), ascending_cells) << nx;
+      EXPECT_EQ(task.search(ascending, {.site = ZQ_SITES_SORTED}), ascending_cells) << nx;
       EXPECT_EQ(near_uniform.search(sites), cells) << nx;
     }
     const std::vector<T> few(sites.begin(), sites.begin() + 31);
@@ -141,7 +139,7 @@ TYPED_TEST(Search, FindsTheCellOnAUniformGridByArithmetic) {
   const std::vector<T> ends{-500, 500};
   for (const i64 threads : {1, 3}) {
     core_set_threads(threads);
-    const Task<T> task(ends, 1001, X_UNIFORM, threads == 3);
+    const Task<T> task(ends, 1001, ZQ_X_UNIFORM, threads == 3);
     EXPECT_EQ(task.search(sites), expected_cells(x, sites));
     EXPECT_EQ(task.search(sites, {.callback = guess<T>}), expected_cells(x, sites));
   }
@@ -157,14 +155,16 @@ TYPED_TEST(Search, KernelsFindTheSameCellsInEveryForm) {
   std::ranges::sort(sites);
   const Cells expected = expected_cells(x, sites);
   const Task<T> task(x, 600, 0, 1);
-  const i64* const table = task.task->bucket_table;
+  const SearchBucketTable table = task.task->bucket_table;
   const i64 count = task.task->bucket_count;
 
   for (i64 method = 0; method < 7; ++method) {
-    const bool uniform = method == SEARCH_UNIFORM || method == SEARCH_UNI_USER_DEF;
+    const bool uniform = method == ZQ_SEARCH_UNIFORM || method == ZQ_SEARCH_UNI_USER_DEF;
     const T ends[2] = {x[0], x.back()};
     const T* const breakpoints = uniform ? ends : x.data();
-    const T parameter = method == SEARCH_PEAK ? T(250.5) : method == SEARCH_HYBRID ? task.task->bucket_scale : T(1);
+    const T parameter = method == ZQ_SEARCH_PEAK     ? T(250.5)
+                        : method == ZQ_SEARCH_HYBRID ? task.task->bucket_scale
+                                                     : T(1);
     std::vector<i32> narrow(sites.size()), generic_narrow(sites.size()), final(320);
     Cells wide(sites.size()), pack(sites.size()), generic(sites.size());
     i32 narrow_start = 0;
@@ -183,7 +183,7 @@ TYPED_TEST(Search, KernelsFindTheSameCellsInEveryForm) {
       run(kernels<T>[method].generic, &starts[3], static_cast<void*>(generic_narrow.data() + i), 2);
     }
     Cells cells = expected;
-    if (method == SEARCH_USER_DEF) {  // a guess also stands for a site at the cell's right end
+    if (method == ZQ_SEARCH_USER_DEF) {  // a guess also stands for a site at the cell's right end
       for (size_t i = 0; i < sites.size(); ++i) {
         if (wide[i] == cells[i] - 1 && wide[i] < 600 && sites[i] == x[wide[i]]) cells[i] = wide[i];
       }
@@ -203,14 +203,14 @@ TYPED_TEST(Search, SpreadsSitesEvenlyBetweenTwoEnds) {
   for (i64 i = 0; i < 5000; ++i) sites[i] = std::fma(T(i), (ends[1] - ends[0]) * (1 / T(4999)), ends[0]);
   const Task<T> task(x, 100, 0, 1);
   Cells cells(5000);
-  EXPECT_EQ(task.search(ends, 5000, {.site = SITES_UNIFORM}, cells), ZQ_OK);
+  EXPECT_EQ(task.search(ends, 5000, {.site = ZQ_SITES_UNIFORM}, cells), ZQ_OK);
   EXPECT_EQ(cells, expected_cells(x, sites));
 }
 
 TYPED_TEST(Search, RefusesABadDataHintWhereItCounts) {
   using T = TypeParam;
   const std::vector<T> x{0, 1, 2, 3};
-  const Task<T> task(x, 4, 0, 1), near_uniform(x, 4, X_QUASI_UNIFORM, 1);
+  const Task<T> task(x, 4, 0, 1), near_uniform(x, 4, ZQ_X_QUASI_UNIFORM, 1);
   struct {
     T asks, peak;
     i32 status;
@@ -228,7 +228,7 @@ TYPED_TEST(Search, RefusesABadDataHintWhereItCounts) {
     EXPECT_EQ(task.search({T(1.5)}, 1, {.data = hint}, cells), status) << asks << ' ' << peak;
     EXPECT_EQ(cells[0], status ? -1 : 2);
     EXPECT_EQ(near_uniform.search({T(1.5)}, 1, {.data = hint}, cells), ZQ_OK);
-    EXPECT_EQ(task.search({T(1.5)}, 1, {.site = SITES_SORTED, .data = hint}, cells), ZQ_OK);
+    EXPECT_EQ(task.search({T(1.5)}, 1, {.site = ZQ_SITES_SORTED, .data = hint}, cells), ZQ_OK);
   }
 }
 
@@ -299,9 +299,9 @@ TYPED_TEST(Search, GivesSitesThatAreNoNumberACell) {
   const std::vector<T> x = random_grid<T>(100, 0.1), sites(40, nan<T>), ends{0, 1};
   const T peak[5] = {0, 1, 0, 0, 30};
   const Task<T> task(x, 100, 0, 1);
-  EXPECT_EQ(Task<T>(ends, 100, X_UNIFORM, 1).search(sites), Cells(40, 0));
-  EXPECT_EQ(Task<T>(x, 100, X_QUASI_UNIFORM, 1).search(sites), Cells(40, 0));
-  EXPECT_EQ(task.search(sites, {.site = SITES_SORTED}), Cells(40, 100));
+  EXPECT_EQ(Task<T>(ends, 100, ZQ_X_UNIFORM, 1).search(sites), Cells(40, 0));
+  EXPECT_EQ(Task<T>(x, 100, ZQ_X_QUASI_UNIFORM, 1).search(sites), Cells(40, 0));
+  EXPECT_EQ(task.search(sites, {.site = ZQ_SITES_SORTED}), Cells(40, 100));
   EXPECT_EQ(task.search(sites, {.data = peak}), Cells(40, 30));
   EXPECT_EQ(task.search(sites), Cells(40, 0));
 }

@@ -8,13 +8,13 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 // One construction in both precisions.
 struct Entry {
   const char* name;
-  Construction<float>* s;
-  Construction<double>* d;
+  ConstructionEntry<float>* s;
+  ConstructionEntry<double>* d;
 
   i32 operator()(SplineTask<float>* task) const { return s(task, 0, 0, core_services()); }
   i32 operator()(SplineTask<double>* task) const { return d(task, 0, 0, core_services()); }
@@ -32,7 +32,7 @@ template <class T> struct Problem {
   std::vector<T> bc = {}, ic = {};
   i64 x_hint = 0, y_hint = 0, type = 0, ic_type = 0;
 
-  bool uniform() const { return x_hint == X_UNIFORM; }
+  bool uniform() const { return x_hint == ZQ_X_UNIFORM; }
   double at(i64 i) const { return uniform() ? x[0] + double(i) * width(i) : double(x[i]); }
   double width(i64 i) const { return uniform() ? (double(x[1]) - x[0]) / double(nx - 1) : double(x[i + 1]) - x[i]; }
 };
@@ -49,12 +49,12 @@ template <class T, class Change> Fit<T> fit(const Problem<T>& p, const Entry& co
   const i64 ny = i64(p.y.size());
   std::vector<T> together(ny * p.nx);
   for (i64 j = 0; j < ny; ++j) {
-    for (i64 i = 0; i < p.nx; ++i) together[p.y_hint == Y_COLUMNS ? i * ny + j : j * p.nx + i] = p.y[j][i];
+    for (i64 i = 0; i < p.nx; ++i) together[p.y_hint == ZQ_LAYOUT_COLUMNS ? i * ny + j : j * p.nx + i] = p.y[j][i];
   }
   Fit<T> result{0, Rows<T>(ny, std::vector<T>(size, Fit<T>::untouched))};
   std::vector<T*> y, coeff;
   for (i64 j = 0; j < ny; ++j) {
-    y.push_back(p.y_hint == SEPARATE_ARRAYS ? const_cast<T*>(p.y[j].data()) : together.data() + j * p.nx);
+    y.push_back(p.y_hint == ZQ_LAYOUT_SEPARATE ? const_cast<T*>(p.y[j].data()) : together.data() + j * p.nx);
     coeff.push_back(result.c[j].data());
   }
   SplineTask<T> task{};
@@ -128,8 +128,8 @@ template <class T> double value(const T* c, i64 order, double t, int k = 0) {
   return sum;
 }
 
-inline constexpr i64 cubic_conditions[] = {BC_NOT_A_KNOT, BC_FREE_END, BC_1ST_1ST, BC_1ST_2ND,
-                                           BC_2ND_1ST,    BC_2ND_2ND,  BC_PERIODIC};
+inline constexpr i64 cubic_conditions[] = {ZQ_BC_NOT_A_KNOT, ZQ_BC_FREE_END, ZQ_BC_1ST_1ST, ZQ_BC_1ST_2ND,
+                                           ZQ_BC_2ND_1ST,    ZQ_BC_2ND_2ND,  ZQ_BC_PERIODIC};
 
 // Interpolation, one or two continuous derivatives, and what the ends are held to.
 template <class T> void check_cubics(const Problem<T>& p, const std::vector<T>& y, const T* c, int smoothness) {
@@ -155,15 +155,15 @@ template <class T> void check_cubics(const Problem<T>& p, const std::vector<T>& 
     EXPECT_NEAR(got, wanted, eps * scale(i) / std::pow(h(i), k)) << (i ? "right" : "left") << " end";
   };
   switch (p.bc_type) {
-    case BC_NOT_A_KNOT:  // the cubic goes on to the next breakpoint
+    case ZQ_BC_NOT_A_KNOT:  // the cubic goes on to the next breakpoint
       near(value(c, 4, h(0) + h(1)), y[2], 0, 0);
       near(value(end, 4, -h(last - 1)), y[last - 1], last, 0);
       break;
-    case BC_FREE_END:
+    case ZQ_BC_FREE_END:
       near(value(c, 4, 0, 2), 0, 0, 2);
       near(value(end, 4, h(last), 2), 0, last, 2);
       break;
-    case BC_PERIODIC:
+    case ZQ_BC_PERIODIC:
       for (int k = 1; k <= smoothness; ++k) {
         EXPECT_NEAR(value(end, 4, h(last), k), value(c, 4, 0, k),
                     eps * (scale(last) / std::pow(h(last), k) + scale(0) / std::pow(h(0), k)));

@@ -26,13 +26,10 @@ template <class T> class PatternlessSpline {
         uniform(uniform) {
     for (std::size_t i = 0; i < y_.size(); ++i) y_[i] = T(std::sin(double(i * i)));
     for (std::size_t i = 0; i < coeff_.size(); ++i) coeff_[i] = T(std::cos(double(i * i)));
-    EXPECT_EQ(new_task(&task, nx, x_.data(), i64(uniform ? X_UNIFORM : 0), ny, y_.data(), i64(0), 0), 0);
-    EXPECT_EQ(set_spline(task, order, type, BC_FREE_END, nullptr, i64(0), nullptr, coeff_.data(), i64(0)), 0);
+    EXPECT_EQ(new_task(&task, nx, x_.data(), i64(uniform ? ZQ_X_UNIFORM : 0), ny, y_.data(), i64(0), 0), 0);
+    EXPECT_EQ(set_spline(task, order, type, ZQ_BC_FREE_END, nullptr, i64(0), nullptr, coeff_.data(), i64(0)), 0);
   }
-  ~PatternlessSpline() {
-    TaskHead* head = task;
-    qor_zq_kernel_DeleteTask(&head);
-  }
+  ~PatternlessSpline() { qor_zq_kernel_DeleteTask(&task); }
   PatternlessSpline(const PatternlessSpline&) = delete;
 
   T breakpoint(i64 i) const { return uniform ? std::fma((x_[1] - x_[0]) / T(nx - 1), T(i), x_[0]) : x_[i]; }

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "data_fitting/zq_exports.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
@@ -23,7 +23,7 @@ template <class T> struct Routines;
   };
 ZQ_PRECISIONS(ZQ_ROUTINES)
 
-i32 remove(TaskHead* task) { return qor_zq_kernel_DeleteTask(&task); }
+i32 remove(SplineTaskHead* task) { return qor_zq_kernel_DeleteTask(&task); }
 
 template <class T> struct Task : testing::Test, Routines<T> {
   std::vector<T> x{0, 1, 2, 3, 4}, y = std::vector<T>(15), coeff = std::vector<T>(60);
@@ -39,7 +39,7 @@ template <class T> struct Task : testing::Test, Routines<T> {
     return value;
   }
   const T* place(i64 attribute, i64 function) {
-    const T* out = &y[14];
+    T* out = &y[14];
     EXPECT_EQ(this->query_index(task, attribute, function, &out), ZQ_OK);
     return out;
   }
@@ -70,7 +70,7 @@ TYPED_TEST(Task, IsCheckedBeforeItIsCreated) {
     EXPECT_EQ(this->create(&this->task, c.nx, c.x, c.x_hint, c.ny, c.y, c.y_hint, 0), c.status);
     EXPECT_EQ(this->task != nullptr, c.status == ZQ_OK);
   }
-  TaskHead* none_left = nullptr;
+  SplineTaskHead* none_left = nullptr;
   EXPECT_EQ(qor_zq_kernel_DeleteTask(&none_left), ZQ_ERR_NULL_TASK);
 }
 
@@ -103,14 +103,14 @@ TYPED_TEST(Task, KnowsWhereEachFunctionLies) {
 
   struct {
     i64 order, type, hint, stride;
-  } cases[] = {{4, 0, 0, 16}, {3, TYPE_SUBBOTIN, 0, 15}, {3, TYPE_STANDARD, Y_COLUMNS, 12}};
+  } cases[] = {{4, 0, 0, 16}, {3, ZQ_TYPE_SUBBOTIN, 0, 15}, {3, ZQ_TYPE_STANDARD, ZQ_LAYOUT_COLUMNS, 12}};
   for (const auto& s : cases) {
     EXPECT_EQ(this->edit_spline(this->task, s.order, s.type, 0, nullptr, 0, nullptr, c, s.hint), ZQ_OK);
     EXPECT_EQ(this->place(ZQ_ATTR_COEFF, 2), c + 2 * s.stride);
     EXPECT_EQ(this->edit(this->task, ZQ_ATTR_COEFF, c + 1), ZQ_OK);
     EXPECT_EQ(this->place(ZQ_ATTR_COEFF, 1), c + 1 + s.stride);
   }
-  EXPECT_EQ(this->edit_spline(this->task, 4, 0, 0, nullptr, 0, nullptr, c, SEPARATE_ARRAYS), ZQ_OK);
+  EXPECT_EQ(this->edit_spline(this->task, 4, 0, 0, nullptr, 0, nullptr, c, ZQ_LAYOUT_SEPARATE), ZQ_OK);
   EXPECT_EQ(this->edit_index(this->task, ZQ_ATTR_COEFF, 1, c + 7), ZQ_OK);
   EXPECT_EQ(this->place(ZQ_ATTR_COEFF, 1), c + 7);
   EXPECT_EQ(this->edit_index(this->task, ZQ_ATTR_COEFF, 3, c), ZQ_ERR_INDEX);
@@ -120,12 +120,12 @@ TYPED_TEST(Task, KnowsWhereEachFunctionLies) {
 // More functions, or other layouts, never leave an array too short to be read or written.
 TYPED_TEST(Task, MakesRoomForMoreFunctions) {
   auto *y = this->y.data(), *c = this->coeff.data();
-  this->open(Y_COLUMNS);
+  this->open(ZQ_LAYOUT_COLUMNS);
   EXPECT_EQ(this->edit_index(this->task, ZQ_ATTR_Y, 9, y), ZQ_ERR_YHINT);
   EXPECT_EQ(this->set(ZQ_ATTR_YHINT, 0), ZQ_OK);
   EXPECT_EQ(this->place(ZQ_ATTR_Y, 2), y + 10);
 
-  EXPECT_EQ(this->edit_spline(this->task, 2, 0, 0, nullptr, 0, nullptr, c, SEPARATE_ARRAYS), ZQ_OK);
+  EXPECT_EQ(this->edit_spline(this->task, 2, 0, 0, nullptr, 0, nullptr, c, ZQ_LAYOUT_SEPARATE), ZQ_OK);
   EXPECT_EQ(this->edit_index(this->task, ZQ_ATTR_COEFF, 2, c + 1), ZQ_OK);
   EXPECT_EQ(this->set(ZQ_ATTR_NY, 1000), ZQ_OK);
   EXPECT_EQ(this->place(ZQ_ATTR_COEFF, 2), c + 1);
@@ -182,9 +182,9 @@ TYPED_TEST(Task, ChecksTheDescriptionOfASpline) {
     i64 ic_type;
     bool ic;
     i32 status;
-  } cases[] = {{-1, 0, 0, 0, 0, 0, ZQ_ERR_ORDER},   {4, -1, 0, 0, 0, 0, ZQ_ERR_TYPE},
-               {4, 7, BC_PERIODIC, 0, 0, 0, ZQ_OK}, {4, 0, BC_1ST_1ST, 0, 0, 0, ZQ_ERR_BC},
-               {4, 0, BC_1ST_1ST, 1, 8, 1, ZQ_OK},  {4, 0, 0, 0, 8, 0, ZQ_ERR_IC},
+  } cases[] = {{-1, 0, 0, 0, 0, 0, ZQ_ERR_ORDER},      {4, -1, 0, 0, 0, 0, ZQ_ERR_TYPE},
+               {4, 7, ZQ_BC_PERIODIC, 0, 0, 0, ZQ_OK}, {4, 0, ZQ_BC_1ST_1ST, 0, 0, 0, ZQ_ERR_BC},
+               {4, 0, ZQ_BC_1ST_1ST, 1, 8, 1, ZQ_OK},  {4, 0, 0, 0, 8, 0, ZQ_ERR_IC},
                {4, 0, 0, 0, 0, 1, ZQ_ERR_IC_TYPE}};
   for (const auto& c : cases) {
     EXPECT_EQ(this->edit_spline(this->task, c.order, c.type, c.bc_type, c.bc ? v : nullptr, c.ic_type,
@@ -196,7 +196,7 @@ TYPED_TEST(Task, ChecksTheDescriptionOfASpline) {
 TYPED_TEST(Task, HandsItsPointersBack) {
   this->open();
   for (i64 attribute : {ZQ_ATTR_X, ZQ_ATTR_Y, ZQ_ATTR_IC, ZQ_ATTR_BC, ZQ_ATTR_COEFF}) {
-    const TypeParam* out = nullptr;
+    TypeParam* out = nullptr;
     EXPECT_EQ(this->edit(this->task, attribute, this->coeff.data() + attribute), ZQ_OK);
     EXPECT_EQ(this->query(this->task, attribute, &out), ZQ_OK);
     EXPECT_EQ(out, this->coeff.data() + attribute);
@@ -215,7 +215,7 @@ TYPED_TEST(Task, BracketsTheBreakpointsOfEachBucket) {
                                                   {1, 2}, {1, 2}, {1, 3}, {2, 3}, {2, 3}, {2, 3},
                                                   {2, 4}, {3, 4}, {3, 4}, {3, 4}, {3, 4}};
   for (i64 k = 0; k <= 16; ++k) {
-    EXPECT_EQ(std::pair(this->task->bucket_table[2 * k], this->task->bucket_table[2 * k + 1]), expected[k]) << k;
+    EXPECT_EQ(std::pair(this->task->bucket_table[k].lo, this->task->bucket_table[k].hi), expected[k]) << k;
   }
 }
 

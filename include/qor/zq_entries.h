@@ -1,0 +1,152 @@
+// Splines in one dimension: create a task, describe its spline, construct it, then search, interpolate or integrate.
+//
+// A routine with `s` in its name works on floats, its twin with `d` on doubles. Each returns ZQ_OK or one of the
+// statuses named with it. A task keeps pointers to the caller's arrays and copies none. Searches, interpolations and
+// integrations only read it, so several may run at once. They and the constructions take it for granted that there is a
+// task, and a table of `services` to borrow threads from.
+#pragma once
+#include "qor/threading.h"
+#include "qor/zq_types.h"
+
+// Computes the coefficients of all functions of a task. `reserved` isn't read, and `method` is ZQ_METHOD_DEFAULT.
+// Refusals: ZQ_ERR_METHOD, _NX, _YHINT, _BC_TYPE, _BC, _Y, _COEFF, _IC_TYPE, _IC, _NY and _PERIODIC.
+// Failures: ZQ_ERR_NO_MEMORY and _SOLVER.
+template <class T>
+using ConstructionEntry = i32(SplineTask<T>* task, i64 reserved, i64 method, const ThreaderServices* services);
+
+#pragma GCC visibility push(default)
+extern "C" {
+
+// Creates a task of nx >= 2 breakpoints and ny functions; one that is only searched needs none, and a null y. With
+// `int64_flag` its cells, derivative flags and queried integers are i64, without it i32.
+// ZQ_ERR_NX, _X, _XHINT, _NY, _Y, _YHINT; and _NO_MEMORY, after which *task is null or must be deleted.
+i32 qor_zq_kernel_sNewTask1D(SplineTask<float>** task, i64 nx, const float* x, i64 x_hint, i64 ny, const float* y,
+                             i64 y_hint, i32 int64_flag);
+i32 qor_zq_kernel_dNewTask1D(SplineTask<double>** task, i64 nx, const double* x, i64 x_hint, i64 ny, const double* y,
+                             i64 y_hint, i32 int64_flag);
+
+// Frees a task and sets the caller's pointer to null: qor_zq_kernel_DeleteTask(&task). ZQ_ERR_NULL_TASK.
+i32 qor_zq_kernel_DeleteTask(SplineTaskHandle task);
+
+// Describes the spline: its ZQ_ORDER_, ZQ_TYPE_, ZQ_BC_ and ZQ_IC_ codes, the values that the conditions need, and room
+// for the coefficients. Each function has (nx - 1) * order of them, or nx * order in a Subbotin quadratic. A null
+// `coeff` keeps the task's. ZQ_ERR_NULL_TASK, _ORDER, _TYPE, _BC, _IC, _IC_TYPE, _NY, _NO_MEMORY.
+i32 qor_zq_kernel_sEditPPSpline1D(SplineTask<float>* task, i64 order, i64 type, i64 bc_type, const float* bc,
+                                  i64 ic_type, const float* ic, float* coeff, i64 coeff_hint);
+i32 qor_zq_kernel_dEditPPSpline1D(SplineTask<double>* task, i64 order, i64 type, i64 bc_type, const double* bc,
+                                  i64 ic_type, const double* ic, double* coeff, i64 coeff_hint);
+
+// Sets an array, from ZQ_ATTR_X to ZQ_ATTR_COEFF. Values and coefficients are laid out by the counts and hints that the
+// task has now. ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NY, _NO_MEMORY; for a null pointer _X, _Y, _IC, _BC or _COEFF.
+i32 qor_zq_kernel_sEditPtr(SplineTask<float>* task, i64 attribute, float* pointer);
+i32 qor_zq_kernel_dEditPtr(SplineTask<double>* task, i64 attribute, double* pointer);
+
+// Sets ZQ_ATTR_Y or ZQ_ATTR_COEFF of function `index` alone, once the task has that of the first one.
+// ZQ_ERR_NULL_TASK, _ATTRIBUTE, _INDEX, _Y, _COEFF; _YHINT for values in columns.
+i32 qor_zq_kernel_sEditIdxPtr(SplineTask<float>* task, i64 attribute, i64 index, float* pointer);
+i32 qor_zq_kernel_dEditIdxPtr(SplineTask<double>* task, i64 attribute, i64 index, double* pointer);
+
+// Sets an integer, from ZQ_ATTR_NX to ZQ_ATTR_FLAG. After a change of x or nx, set the x hint to ZQ_X_NON_UNIFORM to
+// have the table of the search built anew. ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NO_MEMORY; for a bad value _NX, _XHINT, _NY,
+// _YHINT, _ORDER, _TYPE, _IC_TYPE, _BC_TYPE, _COEFF_HINT or _FLAG_VALUE.
+i32 qor_zq_kernel_iEditVal(SplineTaskHead* task, i64 attribute, i64 value);
+
+// These read what the three editors above set. An array that was never set is null, and an integer is an i32 or an i64
+// by the task's flag. ZQ_ERR_NULL_TASK, _NULL_OUTPUT, _ATTRIBUTE; with an index also _INDEX and _YHINT.
+i32 qor_zq_kernel_sQueryPtr(const SplineTask<float>* task, i64 attribute, float** out);
+i32 qor_zq_kernel_dQueryPtr(const SplineTask<double>* task, i64 attribute, double** out);
+i32 qor_zq_kernel_sQueryIdxPtr(const SplineTask<float>* task, i64 attribute, i64 index, float** out);
+i32 qor_zq_kernel_dQueryIdxPtr(const SplineTask<double>* task, i64 attribute, i64 index, double** out);
+i32 qor_zq_kernel_iQueryVal(const SplineTaskHead* task, i64 attribute, void* out);
+
+// Straight lines between the values.
+ConstructionEntry<float> qor_zq_kernel_sZQLinearSpline1D;
+ConstructionEntry<double> qor_zq_kernel_dZQLinearSpline1D;
+
+// Quadratics with a continuous slope: of the standard type with ZQ_BC_QUADRATIC, or of Subbotin's type with knots, and
+// with free ends or derivatives at the ends.
+ConstructionEntry<float> qor_zq_kernel_sZQQuadraticSpline1D;
+ConstructionEntry<double> qor_zq_kernel_dZQQuadraticSpline1D;
+
+// The cubics take not-a-knot, free or periodic ends, or a pair of derivatives. This one has a continuous second
+// derivative; nx >= 2, or 3 for not-a-knot.
+ConstructionEntry<float> qor_zq_kernel_sZQNaturalCubicSpline1D;
+ConstructionEntry<double> qor_zq_kernel_dZQNaturalCubicSpline1D;
+
+// From the second derivatives in ic, the same for all functions; nx >= 3. At periodic ends it is bc[0].
+ConstructionEntry<float> qor_zq_kernel_sZQDefaultCubicSpline1D;
+ConstructionEntry<double> qor_zq_kernel_dZQDefaultCubicSpline1D;
+
+// From the first derivatives in ic, likewise.
+ConstructionEntry<float> qor_zq_kernel_sZQHermiteCubicSpline1D;
+ConstructionEntry<double> qor_zq_kernel_dZQHermiteCubicSpline1D;
+
+// With the slope of the parabola through each breakpoint and its neighbours; nx >= 4.
+ConstructionEntry<float> qor_zq_kernel_sZQBesselCubicSpline1D;
+ConstructionEntry<double> qor_zq_kernel_dZQBesselCubicSpline1D;
+
+// With those slopes limited by Hyman's filter, which keeps the inner intervals monotone; nx >= 4.
+ConstructionEntry<float> qor_zq_kernel_sZQHymanCubicSpline1D;
+ConstructionEntry<double> qor_zq_kernel_dZQHymanCubicSpline1D;
+
+// With Akima's slopes; nx >= 5. It also takes ZQ_BC_NONE.
+ConstructionEntry<float> qor_zq_kernel_sZQAkimaCubicSpline1D;
+ConstructionEntry<double> qor_zq_kernel_dZQAkimaCubicSpline1D;
+
+// Finds the cells of nsite sites.
+//   method                 isn't read
+//   site_hint, data_hint   ZQ_SITES_UNIFORM, ZQ_SITES_SORTED or ZQ_NO_HINT; a data hint, or null
+//   cell                   room for the cells, i32 or i64 by the task's flag
+//   search_cb              the caller's own search, or null
+// On a uniform grid a site within rounding of a breakpoint may get the cell on its other side.
+// ZQ_ERR_DATA_HINT, or the status of the callback.
+i32 qor_zq_kernel_sZQSearch1D(const SplineTask<float>* task, i64 method, i64 nsite, const float* site, i64 site_hint,
+                              const float* data_hint, void* cell, ZqSearchCallback<float>* search_cb,
+                              void* search_params, const ThreaderServices* services);
+i32 qor_zq_kernel_dZQSearch1D(const SplineTask<double>* task, i64 method, i64 nsite, const double* site, i64 site_hint,
+                              const double* data_hint, void* cell, ZqSearchCallback<double>* search_cb,
+                              void* search_params, const ThreaderServices* services);
+
+// Evaluates all functions and their derivatives at nsite sites. Beyond the breakpoints the outermost pieces go on.
+//   type                 a ZQ_INTERP_ code
+//   ndorder, dorder      that many flags, i32 or i64 by the task's flag: 1 at k asks for derivative k, at 0 for the
+//   value;
+//                        without any the value is computed
+//   r, r_hint            room for a result for each function, site and order asked for; a ZQ_RESULTS_ code
+//   cell                 the cells that `type` returns or gives, or null
+//   le_cb, re_cb, i_cb   the caller's own evaluation left of, right of and within the breakpoints; each may be null
+// The other arguments are those of the search. ZQ_ERR_TYPE, _DATA_HINT, _Y, _COEFF, _RESULT_HINT, _NO_MEMORY,
+// _LOOKUP_SITE, _LOOKUP_NDORDER, _LOOKUP_VALUE, or the status of a callback.
+i32 qor_zq_kernel_sZQInterpolate1D(const SplineTask<float>* task, i64 type, i64 method, i64 nsite, const float* site,
+                                   i64 site_hint, i64 ndorder, const void* dorder, const float* data_hint, float* r,
+                                   i64 r_hint, void* cell, ZqEvalCallback<float>* le_cb, void* le_params,
+                                   ZqEvalCallback<float>* re_cb, void* re_params, ZqEvalCallback<float>* i_cb,
+                                   void* i_params, ZqSearchCallback<float>* search_cb, void* search_params,
+                                   const ThreaderServices* services);
+i32 qor_zq_kernel_dZQInterpolate1D(const SplineTask<double>* task, i64 type, i64 method, i64 nsite, const double* site,
+                                   i64 site_hint, i64 ndorder, const void* dorder, const double* data_hint, double* r,
+                                   i64 r_hint, void* cell, ZqEvalCallback<double>* le_cb, void* le_params,
+                                   ZqEvalCallback<double>* re_cb, void* re_params, ZqEvalCallback<double>* i_cb,
+                                   void* i_params, ZqSearchCallback<double>* search_cb, void* search_params,
+                                   const ThreaderServices* services);
+
+// Integrates all functions from llim[i] to rlim[i], for nlim pairs of limits in either order. Each side has its own
+// hints, as sites have in the search.
+//   r, r_hint            room for an integral for each function and pair; a ZQ_INTEGRALS_ code
+//   le_cb, re_cb, i_cb   the caller's own integrals of what lies left of, right of and within the breakpoints; each may
+//                        be null
+// ZQ_ERR_TYPE (also for look-ups), _DATA_HINT, _INTEGRAL_HINT, _Y, _COEFF, _NO_MEMORY, or the status of a callback.
+i32 qor_zq_kernel_sZQIntegrate1D(const SplineTask<float>* task, i64 method, i64 nlim, const float* llim, i64 llim_hint,
+                                 const float* rlim, i64 rlim_hint, const float* ldata_hint, const float* rdata_hint,
+                                 float* r, i64 r_hint, ZqIntegrCallback<float>* le_cb, void* le_params,
+                                 ZqIntegrCallback<float>* re_cb, void* re_params, ZqIntegrCallback<float>* i_cb,
+                                 void* i_params, ZqSearchCallback<float>* search_cb, void* search_params,
+                                 const ThreaderServices* services);
+i32 qor_zq_kernel_dZQIntegrate1D(const SplineTask<double>* task, i64 method, i64 nlim, const double* llim,
+                                 i64 llim_hint, const double* rlim, i64 rlim_hint, const double* ldata_hint,
+                                 const double* rdata_hint, double* r, i64 r_hint, ZqIntegrCallback<double>* le_cb,
+                                 void* le_params, ZqIntegrCallback<double>* re_cb, void* re_params,
+                                 ZqIntegrCallback<double>* i_cb, void* i_params, ZqSearchCallback<double>* search_cb,
+                                 void* search_params, const ThreaderServices* services);
+}
+#pragma GCC visibility pop
