@@ -3,9 +3,9 @@
 //   PUX_RECORD(d, Exp, L9LAynn, L9HAynn, L9EPnnn, 3.444, 4.628, 3.237)
 //
 // names the kernels of the slots LA, HA and EP, dense and strided, with their cost figures, and brings the entry points
-// that jump through them.
+// that jump through them. All these names are declared in qor/pux_functions.h.
 #pragma once
-#include "qor/pux_types.h"
+#include "qor/pux_functions.h"
 
 // clang-format off
 #define PUX_EXPORT [[gnu::visibility("default")]]
@@ -15,11 +15,9 @@
   PUX_RECORD_OF(p, p##function##I, la, ha, ep, figure_la, figure_ha, figure_ep)
 
 #define PUX_RECORD_OF(p, form, la, ha, ep, figure_la, figure_ha, figure_ep)                                         \
-  extern "C" {                                                                                                      \
-  PUX_EXPORT PuxTTable<decltype(qor_pux_kernel_##form##_##ha)> qor_pux_kernel_##form##_ttab = {                     \
+  PuxTTable<decltype(qor_pux_kernel_##form##_##ha)> qor_pux_kernel_##form##_ttab = {                                \
       {qor_pux_kernel_##form##_##la, qor_pux_kernel_##form##_##ha, qor_pux_kernel_##form##_##ep}};                  \
-  PUX_EXPORT PuxCTable qor_pux_kernel_##form##_ctab = {{figure_la##f, figure_ha##f, figure_ep##f}};                 \
-  }                                                                                                                 \
+  PuxCTable qor_pux_kernel_##form##_ctab = {{figure_la##f, figure_ha##f, figure_ep##f}};                            \
   PUX_ENTRY(form, PUX_LA_##p, 0) PUX_ENTRY(form, "_HA", 1) PUX_ENTRY(form, "", 1) PUX_ENTRY(form, PUX_EP_##p, 2)
 
 // An entry point passes every argument on as it came, whatever the function's signature: a load and a jump.
