@@ -8,5 +8,5 @@ void core_fail_allocation(i64 k);          // the k-th allocation from now on fa
 i64 core_live_blocks(void);                // blocks allocated and not yet freed
 void core_hide_routine(const char* name);  // qor_serv_load_thread_fun doesn't find it; null: finds all again
 void core_set_threads(i64 threads);        // 0: as many as the machine has
-void core_shuffle_items(int on);           // hand the items of parallel loops out in a shuffled order
+void core_shuffle_items(int on);           // loops hand their items out in a shuffled order, to all threads at once
 }

@@ -1,4 +1,5 @@
 // BLAS and LAPACK, handed on to OpenBLAS.
+#include <cctype>
 #include <cstddef>
 
 #include "named_routines.h"

@@ -1,10 +1,12 @@
-// Threaded loops. One loop runs at a time; the caller takes part as thread 0, and pool threads join it while items
-// are left. A loop entered from inside a loop runs on the thread that enters it.
+// Threaded loops. One loop runs at a time; the caller takes part as thread 0, and a pool's threads join it if it
+// lasts. A loop entered from inside a loop runs on the thread that enters it.
 #include <algorithm>
 #include <atomic>
 #include <cfenv>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <numbers>
 #include <numeric>
 #include <thread>
 #include <utility>
@@ -25,16 +27,20 @@ i64 get_num_threads() {
 
 enum class Kind { plain, with_ordered_section, region };
 
+// Threads that take items at the same moment wait for each other, so they take them in batches.
+constexpr i64 batches_per_thread = 16;
+
 struct Loop {
   Kind kind;
   i64 items;
   i64 threads;
   void* context;
   ThreaderCallback* worker;
-  i64 first = 0, stride = 1;  // the k-th item handed out is first + k * stride, modulo items
-  std::atomic<i64> next{0};   // how many were handed out
-  std::atomic<i64> turn{0};   // the item whose ordered section comes next
+  i64 stride = 0;                    // not 0: the items are shuffled, and follow each other at this distance
+  std::atomic<i64> handed_out{0};    // how many items threads have taken
+  std::atomic<i64> next_ordered{0};  // the item whose ordered section comes next
 
+  i64 item_at(i64 k) const { return stride == 0 ? k : i64((static_cast<__int128>(k) * stride + items - 1) % items); }
   void run(i64 thread);
   void run_item(i64 item, i64 thread);
   void run_ordered(i64 item, auto section);
@@ -43,105 +49,136 @@ struct Loop {
 thread_local Loop* current = nullptr;  // the loop that this thread is running
 
 void Loop::run_ordered(i64 item, auto section) {
-  for (i64 other; (other = turn) != item;) turn.wait(other);
+  for (i64 other = next_ordered; other != item; other = next_ordered) next_ordered.wait(other);
   section();
-  turn = item + 1;
-  turn.notify_all();
+  next_ordered = item + 1;
+  next_ordered.notify_all();
 }
 
 void Loop::run_item(i64 item, i64 thread) {
   worker(item, kind == Kind::region ? item : thread, threads, context);
-  if (kind == Kind::with_ordered_section && turn <= item) {  // it had no ordered section
+  if (kind == Kind::with_ordered_section && next_ordered <= item) {  // it had no ordered section
     run_ordered(item, [] {});
   }
 }
 
 void Loop::run(i64 thread) {
   Loop* const outer = std::exchange(current, this);
-  // Many items are taken several at a time, since threads wait for each other when they take some.
-  const i64 sharing = threads > 0 ? threads : get_num_threads();
-  const i64 batch = kind == Kind::plain && stride == 1 ? std::max<i64>(items / (16 * sharing), 1) : 1;
-  for (i64 begin; (begin = next.fetch_add(batch)) < items;) {
-    for (i64 k = begin; k < std::min(begin + batch, items); ++k) {
-      run_item(i64((static_cast<__int128>(k) * stride + first) % items), thread);
-    }
+  const i64 batches = batches_per_thread * (threads > 0 ? threads : get_num_threads());
+  const i64 batch = kind == Kind::plain && stride == 0 ? std::max<i64>(items / batches, 1) : 1;
+  for (i64 begin = handed_out.fetch_add(batch); begin < items; begin = handed_out.fetch_add(batch)) {
+    for (i64 k = begin; k < std::min(begin + batch, items); ++k) run_item(item_at(k), thread);
   }
   current = outer;
 }
 
-// A number without a common divisor with `items`, so that its multiples reach every item.
+// Near the golden section of `items`, which scatters its multiples, and without a common divisor, so that they reach
+// every item.
 i64 shuffling_stride(i64 items) {
-  i64 stride = i64(0.618 * double(items)) + 1;
+  i64 stride = i64(double(items) / std::numbers::phi) + 1;
   while (std::gcd(stride, items) != 1) ++stride;
   return stride;
 }
 
+// To wake threads and to wait for them takes longer than many a loop. So the caller starts alone. One of the pool's
+// threads, the lookout, naps as long as loops keep coming, and lets the others in when it finds one that has lasted.
+// Without loops all threads sleep.
 class Pool {
  public:
-  // Runs the loop on up to `threads` threads, the caller being one of them.
-  void run(Loop& loop, i64 threads) {
+  static constexpr i64 most_threads = 64;
+
+  // Runs the loop on up to `threads` threads, the caller being one of them. With `all_take_part` it waits for them
+  // first.
+  void run(Loop& loop, i64 threads, bool all_take_part) {
     std::lock_guard one_loop_at_a_time(callers_);
-    {
-      std::lock_guard lock(mutex_);
-      for (; size_ < threads - 1; ++size_) std::thread([this] { serve(); }).detach();
-      loop_ = &loop;
-      next_thread_ = 1;
-      end_thread_ = threads;
-    }
-    wake_.notify_all();
-    if (shuffle) {  // let every thread have a part in even the shortest loop
-      std::unique_lock lock(mutex_);
+    std::unique_lock lock(mutex_);
+    for (; size_ < threads - 1; ++size_) std::thread(size_ == 0 ? &Pool::look_out : &Pool::help, this).detach();
+    loop_ = &loop;
+    began_ = Clock::now();
+    next_thread_ = 1;
+    end_thread_ = threads;
+    if (!std::exchange(looking_out_, true) || all_take_part) wake_lookout_.notify_one();
+    if (all_take_part) {
+      open();
       changed_.wait(lock, [this] { return next_thread_ == end_thread_; });
     }
+    lock.unlock();
     loop.run(0);
-    std::unique_lock lock(mutex_);
-    end_thread_ = next_thread_;
+    lock.lock();
+    loop_ = nullptr;
+    open_ = false;
     changed_.wait(lock, [this] { return running_ == 0; });
   }
 
  private:
-  void serve() {
+  using Clock = std::chrono::steady_clock;
+  using Lock = std::unique_lock<std::mutex>;
+
+  // How long a loop runs on the caller's thread alone: about what it costs to bring in the others.
+  static constexpr std::chrono::microseconds head_start{30};
+
+  bool has_room() const { return open_ && next_thread_ < end_thread_; }
+
+  void open() {
+    open_ = true;
+    wake_helpers_.notify_all();
+  }
+
+  void take_part(Lock& lock) {
+    Loop& loop = *loop_;
+    const i64 thread = next_thread_++;
+    ++running_;
+    if (next_thread_ == end_thread_) changed_.notify_one();
+    lock.unlock();
+    loop.run(thread);
+    lock.lock();
+    if (--running_ == 0) changed_.notify_one();
+  }
+
+  void look_out() {
     std::fesetenv(FE_DFL_ENV);
-    std::unique_lock lock(mutex_);
+    Lock lock(mutex_);
     while (true) {
-      wake_.wait(lock, [this] { return next_thread_ < end_thread_; });
-      Loop& loop = *loop_;
-      const i64 thread = next_thread_++;
-      ++running_;
-      changed_.notify_one();
-      lock.unlock();
-      loop.run(thread);
-      lock.lock();
-      --running_;
-      changed_.notify_one();
+      wake_lookout_.wait(lock, [this] { return looking_out_; });
+      const Clock::time_point began = began_;
+      wake_lookout_.wait_until(lock, began + head_start, [this] { return has_room(); });
+      if (began_ != began) continue;  // another loop has come
+      looking_out_ = false;
+      if (loop_ && !open_) open();
+      if (has_room()) take_part(lock);
+    }
+  }
+
+  void help() {
+    std::fesetenv(FE_DFL_ENV);
+    Lock lock(mutex_);
+    while (true) {
+      wake_helpers_.wait(lock, [this] { return has_room(); });
+      take_part(lock);
     }
   }
 
   std::mutex callers_;
   std::mutex mutex_;  // guards what follows
-  std::condition_variable wake_, changed_;
-  Loop* loop_ = nullptr;
-  i64 size_ = 0;  // threads started
-  i64 next_thread_ = 0, end_thread_ = 0;
-  i64 running_ = 0;
+  std::condition_variable wake_lookout_, wake_helpers_, changed_;
+  i64 size_ = 0;                          // threads started
+  bool looking_out_ = false;              // the lookout will look at the latest loop without being woken
+  Loop* loop_ = nullptr;                  // null between loops
+  Clock::time_point began_;               // of the latest loop
+  bool open_ = false;                     // the pool's threads may join it
+  i64 next_thread_ = 0, end_thread_ = 0;  // the numbers that are left for them
+  i64 running_ = 0;                       // how many of them are in it
 };
 
 void run_loop(Kind kind, i64 items, i64 threads, void* context, ThreaderCallback* worker) {
-  if (items <= 0) {
-    return;
-  }
+  if (items <= 0) return;
   Loop loop{kind, items, threads, context, worker};
-  const i64 wanted = std::min({threads > 0 ? threads : get_num_threads(), items, i64(64)});
-  if (current || wanted == 1) {
-    loop.run(0);
-    return;
-  }
-  if (shuffle && kind != Kind::with_ordered_section) {
-    loop.first = items - 1;
-    loop.stride = shuffling_stride(items);
-  }
+  const i64 wanted = std::min({threads > 0 ? threads : get_num_threads(), items, Pool::most_threads});
+  if (current || wanted == 1) return loop.run(0);
+  const bool shuffled = shuffle;
+  if (shuffled && kind != Kind::with_ordered_section) loop.stride = shuffling_stride(items);
   static Pool& pool = *new Pool;  // never destroyed, as its threads wait on it until the process ends
-  pool.run(loop, wanted);
+  pool.run(loop, wanted, shuffled);
 }
 
 void parallel_for(i64 items, i64 threads, void* context, ThreaderCallback* worker) {
@@ -156,8 +193,8 @@ void parallel_region(i64 parts, void* context, ThreaderCallback* worker) {
   run_loop(Kind::region, parts, parts, context, worker);
 }
 
-void ordered(i64 item, i64 thread, i64 third, void* context, ThreaderCallback* worker) {
-  current->run_ordered(item, [=] { worker(item, thread, third, context); });
+void ordered(i64 item, i64 thread, i64 threads, void* context, ThreaderCallback* worker) {
+  current->run_ordered(item, [=] { worker(item, thread, threads, context); });
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Tridiagonal systems by elimination without pivoting. It goes from both ends to the row in the middle: two chains of
-// dependent divisions side by side take the time of one.
+// Tridiagonal systems by Gaussian elimination without pivoting, as a twisted factorisation: it goes from both ends to
+// the row in the middle, since two chains of dependent divisions side by side take the time of one.
 #include "named_routines.h"
 
 namespace {
@@ -8,9 +8,14 @@ namespace {
 template <class T> struct PairOf { typedef T Type __attribute__((vector_size(2 * sizeof(T)))); };
 template <class T> using Pair = typename PairOf<T>::Type;
 
-// A matrix, then its factors: in d the reciprocals of the pivots, and in dl above the middle and in du below it how
-// many times each row is taken off the next one towards the middle. With an even number of rows, the last one has no
-// mirror image.
+template <class T> void store(Pair<T> pair, T& above, T& below) {
+  above = pair[0];
+  below = pair[1];
+}
+
+// A matrix, then its factors: in d the reciprocals of the pivots, and in dl above the middle and in du below it the
+// multiplier with which each row is taken off the next one towards the middle. With an even number of rows, the last
+// one has no mirror image.
 template <class T, class Element> struct Matrix {
   i64 n;
   Element *dl, *d, *du;
@@ -21,47 +26,53 @@ template <class T, class Element> struct Matrix {
   // Returns 0, or the row of a zero pivot, counted from 1. Reduces a right-hand side on the way, if there is one.
   template <bool with_side> i64 factorise(T* b) const {
     const i64 m = middle();
-    Pair<T> product{}, inverse{}, times{}, side{};
+    Pair<T> product{}, inverse{}, multiplier{}, side{};
     if (is_even()) {
       if (d[n - 1] == 0) return n;
       product[1] = dl[n - 2] * du[n - 2];
-      d[n - 1] = inverse[1] = 1 / d[n - 1];
-      du[n - 2] = times[1] = du[n - 2] * inverse[1];
+      inverse[1] = 1 / d[n - 1];
+      multiplier[1] = du[n - 2] * inverse[1];
+      d[n - 1] = inverse[1];
+      du[n - 2] = multiplier[1];
       if (with_side) side[1] = b[n - 1];
     }
     for (i64 top = 0, bottom = 2 * m; top < m; ++top, --bottom) {
+      // From above, pivot_i = d_i - dl_(i-1) du_(i-1)/pivot_(i-1).
       const Pair<T> pivot = Pair<T>{d[top], d[bottom]} - product * inverse;
       if (pivot[0] == 0) return top + 1;
       if (pivot[1] == 0) return bottom + 1;
       if (with_side) {
-        side = Pair<T>{b[top], b[bottom]} - times * side;
-        b[top] = side[0], b[bottom] = side[1];
+        side = Pair<T>{b[top], b[bottom]} - multiplier * side;
+        store(side, b[top], b[bottom]);
       }
       const Pair<T> inwards{dl[top], du[bottom - 1]}, outwards{du[top], dl[bottom - 1]};
       product = inwards * outwards;
       inverse = 1 / pivot;
-      times = inwards * inverse;
-      d[top] = inverse[0], d[bottom] = inverse[1];
-      dl[top] = times[0], du[bottom - 1] = times[1];
+      multiplier = inwards * inverse;
+      store(inverse, d[top], d[bottom]);
+      store(multiplier, dl[top], du[bottom - 1]);
     }
     const T pivot = d[m] - product[0] * inverse[0] - product[1] * inverse[1];
     if (pivot == 0) return m + 1;
     d[m] = 1 / pivot;
-    if (with_side) b[m] = b[m] - times[0] * side[0] - times[1] * side[1];
+    if (with_side) b[m] = b[m] - multiplier[0] * side[0] - multiplier[1] * side[1];
     return 0;
   }
 
   // With the factors: takes every row of a right-hand side off the next one towards the middle.
   void reduce(T* b) const {
     const i64 m = middle();
-    Pair<T> times{}, side{};
-    if (is_even()) times[1] = du[n - 2], side[1] = b[n - 1];
-    for (i64 top = 0, bottom = 2 * m; top < m; ++top, --bottom) {
-      side = Pair<T>{b[top], b[bottom]} - times * side;
-      b[top] = side[0], b[bottom] = side[1];
-      times = Pair<T>{dl[top], du[bottom - 1]};
+    Pair<T> multiplier{}, side{};
+    if (is_even()) {
+      multiplier[1] = du[n - 2];
+      side[1] = b[n - 1];
     }
-    b[m] = b[m] - times[0] * side[0] - times[1] * side[1];
+    for (i64 top = 0, bottom = 2 * m; top < m; ++top, --bottom) {
+      side = Pair<T>{b[top], b[bottom]} - multiplier * side;
+      store(side, b[top], b[bottom]);
+      multiplier = Pair<T>{dl[top], du[bottom - 1]};
+    }
+    b[m] = b[m] - multiplier[0] * side[0] - multiplier[1] * side[1];
   }
 
   // With the factors and a reduced right-hand side: solves from the middle outwards.
@@ -71,8 +82,9 @@ template <class T, class Element> struct Matrix {
     Pair<T> x{b[m], b[m]};
     for (i64 top = m - 1, bottom = m + 1; top >= 0; --top, ++bottom) {
       const Pair<T> inverse{d[top], d[bottom]}, outwards{du[top], dl[bottom - 1]};
+      // Above the middle, x_i = b_i/pivot_i - (du_i/pivot_i) x_(i+1).
       x = Pair<T>{b[top], b[bottom]} * inverse - outwards * inverse * x;
-      b[top] = x[0], b[bottom] = x[1];
+      store(x, b[top], b[bottom]);
     }
     if (is_even()) b[n - 1] = b[n - 1] * d[n - 1] - dl[n - 2] * d[n - 1] * x[1];
   }

@@ -1,7 +1,8 @@
 // Finds the parameters of the 6,024 members of MT2203 and writes them to the standard output, one row a, b, c a member:
-//   g++ -std=c++20 -O3 -march=native -Iinclude tools/find_mt2203.cpp -o find_mt2203
-//   ./find_mt2203 THREADS > random/streams/mt2203_members.inc
-// The table is always the same; it takes about half an hour of one processor.
+//   cmake --build build/release --target find_mt2203
+//   build/release/bin/find_mt2203 THREADS > random/streams/mt2203_members.inc
+// The method is Matsumoto and Nishimura's dynamic creation. The table is always the same; it takes about half an hour
+// of one processor.
 //
 // A member's generator is x[t+69] = x[t+34] ^ twist(x[t], x[t+1]) on 32-bit words, with 27 bits of the first and 5 of
 // the second word. Every bit of every word is a linear function of the state, and equals a polynomial in the one-word
@@ -25,7 +26,8 @@
 namespace {
 
 constexpr int degree = 2203;
-using Polynomial = std::bitset<2240>;  // over GF(2)
+constexpr int words = degree / 64 + 1;
+using Polynomial = std::bitset<64 * words>;  // over GF(2)
 
 struct Member {
   u32 a, b, c;
@@ -34,6 +36,7 @@ constexpr Member first_members[] = {
     {0xaf81055f, 0xdd7eef80, 0xefd78000}, {0x832604e1, 0x66ad7f80, 0xebd58000}, {0x92f70739, 0x656d7780, 0xefc50000}};
 constexpr Member last_member = {0xe8761d4b, 0x72967680, 0xefeb0000};
 constexpr int members = 6024;
+constexpr int to_find = members - std::size(first_members) - 1;  // those between the given ones
 
 // Elements 0..31: the word's bits as polynomials in the step, applied to bit 0. Element 32: the characteristic
 // polynomial.
@@ -50,10 +53,11 @@ std::array<Polynomial, 33> bit_polynomials(u32 a) {
 
 Polynomial characteristic(u32 a) { return bit_polynomials(a)[32]; }
 
-// Is x^(2^2203) = x modulo f? As 2203 is prime, only an irreducible f of that degree without linear factors says yes.
-// The second-highest term of every f lies more than 64 below the highest, so whole words can be divided out.
+// Rabin's test: is x^(2^2203) = x modulo f? As 2203 is prime, only an irreducible f of that degree without linear
+// factors says yes. The second-highest term of every f lies more than 64 below the highest, so whole words can be
+// divided out.
 bool is_irreducible(const Polynomial& f) {
-  constexpr int words = 35, top = degree % 64;
+  constexpr int top = degree % 64;
   auto word_of = [](const Polynomial& p, int w) { return ((p >> (64 * w)) & Polynomial(~0ull)).to_ullong(); };
   u64 low[words], x[words] = {2};
   for (int w = 0; w < words; ++w) low[w] = word_of(f, w);
@@ -114,7 +118,10 @@ class SmallFactors {
   bool flip(Remainders& r, int bit) const {
     std::uint16_t divides = 0;
     const std::uint16_t* change = of_bit_[bit].data();
-    for (std::size_t i = 0; i < r.size(); ++i) divides |= (r[i] ^= change[i]) == 0;
+    for (std::size_t i = 0; i < r.size(); ++i) {
+      r[i] ^= change[i];
+      divides |= r[i] == 0;
+    }
     return !divides;
   }
 
@@ -192,7 +199,10 @@ constexpr int state_coordinate = 31, state_degree = degree + 1;
 Vector of_state_bit(const Polynomial& p) {
   Vector v;
   for (int d = 0; d <= degree; ++d)
-    if (p[d]) v.h.resize(state_degree + d + 1), v.h.back() = 1u << state_coordinate;
+    if (p[d]) {
+      v.h.resize(state_degree + d + 1);
+      v.h.back() = 1u << state_coordinate;
+    }
   return v;
 }
 
@@ -279,6 +289,7 @@ Masks find_masks(u32 a, int width) {
 // The first member whose twist word ends with these 16 bits, and whose masks are as good as they usually get.
 Member find_member(const SmallFactors& factors, u32 low) {
   constexpr int width = 64, usual_defect = 740;
+  // The highest bit is always set. The 15 below it start from a value that an odd multiplier scatters.
   u32 a = 0x80000000 | (low * 0x9e37u & 0x7fff) << 16 | low;
   auto remainders = factors.of(a);
   for (u32 k = 1; k < 1u << 15; ++k) {  // in the order of a Gray code
@@ -297,7 +308,7 @@ template <class Work> void in_parallel(int threads, int items, Work work) {
   std::vector<std::thread> pool;
   for (int t = 0; t < threads; ++t)
     pool.emplace_back([&] {
-      for (int i; (i = next++) < items;) {
+      for (int i = next++; i < items; i = next++) {
         work(i);
         if (i % 100 == 0) std::fprintf(stderr, "%d of %d\n", i, items);
       }
@@ -309,18 +320,22 @@ template <class Work> void in_parallel(int threads, int items, Work work) {
 
 int main(int argc, char** argv) {
   int threads = argc == 2 ? std::atoi(argv[1]) : 0;
-  if (threads < 1) return std::fprintf(stderr, "usage: find_mt2203 THREADS\n"), 2;
+  if (threads < 1) {
+    std::fprintf(stderr, "usage: find_mt2203 THREADS\n");
+    return 2;
+  }
   std::vector<Member> table(std::begin(first_members), std::end(first_members));
   table.resize(members - 1);
   table.push_back(last_member);
 
   std::vector<u32> low_halves;  // no two twist words share theirs
-  for (u32 low = 0; low_halves.size() < members - 4; ++low)
+  for (u32 low = 0; low_halves.size() < to_find; ++low)
     if (std::none_of(table.begin(), table.end(), [&](const Member& m) { return m.a && (m.a & 0xffff) == low; }))
       low_halves.push_back(low);
 
   SmallFactors factors;
-  in_parallel(threads, members - 4, [&](int i) { table[i + 3] = find_member(factors, low_halves[i]); });
+  in_parallel(threads, to_find,
+              [&](int i) { table[std::size(first_members) + i] = find_member(factors, low_halves[i]); });
 
   std::printf("// Written by tools/find_mt2203.cpp: a, b, c of every member.\n");
   for (int i = 0; i < members; ++i)

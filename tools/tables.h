@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <type_traits>
 
-using Real = mpfr::mpreal;  // 256 bits: every number written is the nearest one
+using Real = mpfr::mpreal;  // a program sets its precision so high that every number written is the nearest one
 
 template <class T> T nearest(const Real& value) {
   if constexpr (std::is_same_v<T, float>)
@@ -18,6 +18,12 @@ template <class T> T nearest(const Real& value) {
     return value.toLDouble();
 }
 
+// A value rounded to so many significant bits.
+inline Real leading(int bits, Real value, mp_rnd_t rounding = MPFR_RNDN) {
+  value.set_prec(bits, rounding);
+  return value;
+}
+
 template <class T> struct Row { T head, rest; };
 
 // The nearest number to a value and what is left, as it is or relative to the number.
@@ -25,20 +31,23 @@ template <class T = double> Row<T> split(const Real& value) {
   T head = nearest<T>(value);
   return {head, nearest<T>(value - head)};
 }
-template <class T = double> Row<T> splitRelative(const Real& value) {
+template <class T = double> Row<T> split_relative(const Real& value) {
   T head = nearest<T>(value);
   return {head, nearest<T>((value - head) / head)};
 }
-// With a head of only so many bits, which keeps products or sums with it exact.
-template <class T = double> Row<T> splitShort(const Real& value, int bits) {
-  Real head = value;
-  head.setPrecision(bits);
+// With a given head.
+template <class T = double> Row<T> split(const Real& value, const Real& head) {
   return {nearest<T>(head), nearest<T>(value - head)};
 }
+// With a head of only so many bits, which keeps products or sums with it exact.
+template <class T = double> Row<T> split_short(const Real& value, int bits) {
+  return split<T>(value, leading(bits, value));
+}
 
-inline void print(float v) { std::printf("%af", double(v)); }
-inline void print(double v) { std::printf("%a", v); }
-inline void print(long double v) { std::printf("%LaL", v); }
+// A literal that is exact, and the text after it.
+inline void print(float v, const char* after = "") { std::printf("%af%s", double(v), after); }
+inline void print(double v, const char* after = "") { std::printf("%a%s", v, after); }
+inline void print(long double v, const char* after = "") { std::printf("%LaL%s", v, after); }
 inline const char* type_name(float) { return "float"; }
 inline const char* type_name(double) { return "double"; }
 inline const char* type_name(long double) { return "long double"; }
@@ -46,19 +55,14 @@ inline const char* type_name(long double) { return "long double"; }
 constexpr const char* shared = "inline constexpr";
 constexpr const char* exported = "const";  // declared in a header before; for a single source
 
-// Both for a shorter head: `bits` significant ones, and the rest.
-inline Real leading(int bits, Real value, mp_rnd_t rounding = MPFR_RNDN) {
-  return value.set_prec(bits, rounding), value;
-}
-inline Row<double> split(const Real& value, const Real& head) {
-  return {nearest<double>(head), nearest<double>(value - head)};
-}
-
 // A table of numbers: formula(j) for 0 <= j < count, each rounded to T.
 template <class T = double, class Formula>
 void column(const char* name, int count, Formula formula, const char* storage = shared) {
   std::printf("alignas(64) %s %s %s[%d] = {\n", storage, type_name(T()), name, count);
-  for (int j = 0; j < count; ++j) std::printf("  "), print(nearest<T>(formula(j))), std::printf(",\n");
+  for (int j = 0; j < count; ++j) {
+    std::printf("  ");
+    print(nearest<T>(formula(j)), ",\n");
+  }
   std::printf("};\n");
 }
 
@@ -68,7 +72,9 @@ template <class Formula> void rows(const char* name, int count, Formula formula,
   std::printf("alignas(64) %s %s %s[%d][2] = {\n", storage, type_name(T()), name, count);
   for (int j = 0; j < count; ++j) {
     auto [head, rest] = formula(j);
-    std::printf("  {"), print(head), std::printf(", "), print(rest), std::printf("},\n");
+    std::printf("  {");
+    print(head, ", ");
+    print(rest, "},\n");
   }
   std::printf("};\n");
 }
@@ -78,14 +84,16 @@ template <class T = double, class Formula> void columns(const char* name, int co
   std::printf("alignas(64) %s %s %s[%d][%zu] = {\n", shared, type_name(T()), name, count, formula(0).size());
   for (int j = 0; j < count; ++j) {
     std::printf("  {");
-    for (const Real& value : formula(j)) print(nearest<T>(value)), std::printf(", ");
+    for (const Real& value : formula(j)) print(nearest<T>(value), ", ");
     std::printf("},\n");
   }
   std::printf("};\n");
 }
 
-// The polynomial that meets f at n points: its coefficients for powers of x - centre, highest first.
-template <std::size_t n, class F> std::array<Real, n> through(const std::array<Real, n>& x, F f, const Real& centre) {
+// The polynomial that meets f at n points, by Newton's divided differences: its coefficients for powers of x - centre,
+// highest first.
+template <std::size_t n, class F>
+std::array<Real, n> interpolant(const std::array<Real, n>& x, F f, const Real& centre) {
   std::array<Real, n> difference, p;
   for (std::size_t i = 0; i < n; ++i) difference[i] = f(x[i]);
   for (std::size_t k = 1; k < n; ++k)
@@ -97,32 +105,44 @@ template <std::size_t n, class F> std::array<Real, n> through(const std::array<R
   return p;
 }
 
-// The polynomial of a degree whose largest relative distance from f is least: it reaches that at degree + 2 points,
-// with alternate signs. Points and polynomial improve each other. Coefficients are as above.
+// The polynomial of a degree whose largest relative error against f is least, by Remez's algorithm: that error is
+// reached at degree + 2 points, with alternate signs, and points and polynomial improve each other. Coefficients are as
+// above.
 template <int degree, class F>
-std::array<Real, degree + 1> closest(F f, const Real& from, const Real& to, const Real& centre) {
-  constexpr int n = degree + 2;
-  std::array<Real, n> x;
+std::array<Real, degree + 1> minimax(F f, const Real& from, const Real& to, const Real& centre) {
+  constexpr int n = degree + 2, rounds = 7;
+  std::array<Real, n> x;  // at first the extrema of Chebyshev's polynomial
   for (int i = 0; i < n; ++i) x[i] = (from + to - (to - from) * cos(mpfr::const_pi() * i / (n - 1))) / 2;
   std::array<Real, degree + 1> p;
-  for (int round = 0; round < 7; ++round) {
-    if (round) {
-      auto distance = [&](const Real& t) {
+  for (int round = 0; round < rounds; ++round) {
+    if (round > 0) {
+      auto ratio = [&](const Real& t) {  // p(t)/f(t)
         Real sum = 0;
         for (const Real& c : p) sum = sum * (t - centre) + c;
         return sum / f(t);
       };
       std::array<Real, n> old = x;
-      for (int i = 1; i + 1 < n; ++i) {  // to the top of the parabola through three distances
+      for (int i = 1; i + 1 < n; ++i) {  // each inner point moves to the vertex of a parabola through three ratios
         Real room = (old[i + 1] - old[i - 1]) / 8, step = room * 0x1p-20;
-        Real before = distance(x[i] - step), here = distance(x[i]), after = distance(x[i] + step);
+        Real before = ratio(x[i] - step), here = ratio(x[i]), after = ratio(x[i] + step);
         x[i] += std::clamp<Real>(step * (before - after) / (2 * (before - 2 * here + after)), -room, room);
       }
     }
-    std::array<Real, n> a = through(x, f, centre);
-    std::array<Real, n> b = through(
-        x, [&, sign = 1](const Real& t) mutable { return (sign = -sign) * f(t); }, centre);
-    for (int k = 0; k <= degree; ++k) p[k] = a[k + 1] - a[0] / b[0] * b[k + 1];  // no higher power is left
+    // With a = f and b = +-f in turn at the points, p = a - E b has the relative errors +-E there. E = a[0]/b[0] leaves
+    // no higher power than the degree.
+    auto alternating = [&, sign = 1](const Real& t) mutable {
+      sign = -sign;
+      return sign * f(t);
+    };
+    std::array<Real, n> a = interpolant(x, f, centre);
+    std::array<Real, n> b = interpolant(x, alternating, centre);
+    for (int k = 0; k <= degree; ++k) p[k] = a[k + 1] - a[0] / b[0] * b[k + 1];
   }
   return p;
 }
+
+// Former names, until their last users are gone.
+#define splitRelative split_relative
+#define splitShort split_short
+#define through interpolant
+#define closest minimax
