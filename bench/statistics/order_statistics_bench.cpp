@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "statistics/order/quick_sort.h"
-#include "statistics/primitives/primitives.h"
+#include "qor/ss_entries.h"
+#include "qor/ss_primitives.h"
 
 namespace {
 

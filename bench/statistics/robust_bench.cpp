@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "statistics/ss_exports.h"
+#include "qor/ss_entries.h"
 #include "support/qor_blas.h"
 
 namespace {

@@ -1,16 +1,19 @@
-// The summary-statistics task, its parameters and its codes.
+// Summary statistics: the task, its parameters and its codes. The routines are in ss_entries.h.
 #pragma once
-#include "qor/threading.h"
+#include <limits>
 
-// Status of every routine: 0, a warning, or one of the errors.
+#include "qor/integers.h"
+
+// What a routine returns: 0, a warning above 0, or an error below. An error that is named after a parameter says that
+// the task lacks it, or that its value is out of range.
 enum SSStatus : i32 {
   SS_OK = 0,
-  SS_WARN_CORRELATION_UNCHANGED = 4029,
-  SS_ERR_PARAM_ID = -3,
+  SS_WARN_CORRELATION_UNCHANGED = 4029,  // a success: the matrix needed no repair
+  SS_ERR_PARAM_ID = -3,                  // not a parameter of this editor
   SS_ERR_NO_MEMORY = -4000,
   SS_ERR_DIMENSION = -4001,
   SS_ERR_OBSERVATION_COUNT = -4002,
-  SS_ERR_STORAGE = -4003,
+  SS_ERR_STORAGE = -4003,  // not a storage code
   SS_ERR_VARIABLE_SELECTION = -4004,
   SS_ERR_WEIGHTS = -4005,
   SS_ERR_MEAN = -4006,
@@ -32,32 +35,32 @@ enum SSStatus : i32 {
   SS_ERR_QUANTILE_ORDER_COUNT = -4022,
   SS_ERR_QUANTILES = -4023,
   SS_ERR_ORDER_STATISTICS = -4024,
-  SS_ERR_TOO_FEW_INLIERS = -4026,
+  SS_ERR_TOO_FEW_INLIERS = -4026,  // a robust method has too few observations left
   SS_ERR_ROBUST_COVARIANCE = -4027,
   SS_ERR_ROBUST_MEAN = -4028,
-  SS_ERR_METHOD = -4029,
+  SS_ERR_METHOD = -4029,  // not a method of this entry
   SS_ERR_GROUP_INDICES = -4030,
   SS_ERR_NULL_TASK = -4031,
   SS_ERR_OBSERVATIONS = -4032,
-  SS_ERR_COVARIANCE_RANK = -4033,
+  SS_ERR_COVARIANCE_RANK = -4033,  // a covariance can't be inverted
   SS_ERR_POOLED_COVARIANCE = -4034,
   SS_ERR_POOLED_MEAN = -4035,
   SS_ERR_GROUP_COVARIANCES = -4036,
   SS_ERR_GROUP_MEANS = -4037,
-  SS_ERR_GROUP_INDEX_VALUE = -4038,
+  SS_ERR_GROUP_INDEX_VALUE = -4038,  // a negative group, or a selection other than 0 and 1
   SS_ERR_OUTLIER_PARAMS = -4039,
   SS_ERR_OUTLIER_PARAM_COUNT = -4040,
   SS_ERR_OUTLIER_WEIGHTS = -4041,
   SS_ERR_ROBUST_PARAMS = -4042,
   SS_ERR_ROBUST_PARAM_COUNT = -4043,
-  SS_ERR_STORAGE_POINTER = -4044,
+  SS_ERR_STORAGE_POINTER = -4044,  // a storage code is missing
   SS_ERR_PARTIAL_INDICES = -4045,
   SS_ERR_PARTIAL_COVARIANCE = -4046,
   SS_ERR_PARTIAL_CORRELATION = -4047,
   SS_ERR_IMPUTATION_PARAMS = -4048,
   SS_ERR_IMPUTATION_PARAM_COUNT = -4049,
   SS_ERR_IMPUTATION_PARAM_COUNT_VALUE = -4050,
-  SS_ERR_IMPUTATION_COUNT = -4051,
+  SS_ERR_IMPUTATION_COUNT = -4051,  // no imputation asked for, or no value missing
   SS_ERR_INITIAL_ESTIMATES_COUNT = -4052,
   SS_ERR_INITIAL_ESTIMATES = -4053,
   SS_ERR_SIMULATED_VALUES = -4054,
@@ -69,7 +72,7 @@ enum SSStatus : i32 {
   SS_ERR_NO_IMPUTATION_OUTPUT = -4060,
   SS_ERR_PRIOR_COUNT = -4061,
   SS_ERR_PRIOR = -4062,
-  SS_ERR_MISSING_COUNT = -4063,
+  SS_ERR_MISSING_COUNT = -4063,  // not as many missing values as announced
   SS_ERR_STREAM_PARAM_COUNT = -4064,
   SS_ERR_STREAM_PARAMS = -4065,
   SS_ERR_STREAM_PARAM_COUNT_VALUE = -4066,
@@ -78,8 +81,8 @@ enum SSStatus : i32 {
   SS_ERR_STREAM_ORDER_COUNT = -4069,
   SS_ERR_STREAM_QUANTILES = -4070,
   SS_ERR_PARAMETRIZED_CORRELATION = -4071,
-  SS_ERR_CORRELATION_REPAIR = -4072,
-  SS_ERR_PARTIAL_DIMENSION = -4073,
+  SS_ERR_CORRELATION_REPAIR = -4072,  // no eigenvalue is positive
+  SS_ERR_PARTIAL_DIMENSION = -4073,   // no variable is kept, or none held fixed
   SS_ERR_SUM = -4074,
   SS_ERR_RAW_SUM_2 = -4075,
   SS_ERR_RAW_SUM_3 = -4076,
@@ -92,17 +95,23 @@ enum SSStatus : i32 {
   SS_ERR_MEAN_ABS_DEVIATION = -4083,
   SS_ERR_SORTED_OBSERVATIONS = -4084,
   SS_ERR_SORT_IN_PLACE_SELECTION = -4085,
+
+  // A step of linear algebra failed: eigenvalues, a Cholesky factor (POTRF) or the inverse from it (POTRI).
   SS_ERR_EIGEN_OGK = -5000,
   SS_ERR_PARTIAL_POTRF = -5010,
   SS_ERR_PARTIAL_POTRI = -5011,
-  SS_ERR_IMPUTATION_LAPACK = -5021,  // to -5025, by the step that failed
+  SS_ERR_IMPUTATION_LAPACK = -5021,  // the Cholesky factor of a residual covariance
+  SS_ERR_IMPUTATION_DRAW = -5022,    // random numbers for missing values
+  SS_ERR_POSTERIOR_DRAW = -5023,     // and for a mean and covariance
+  SS_ERR_POSTERIOR_SCALE = -5024,    // the Cholesky factor of the posterior's scale matrix
+  SS_ERR_POSTERIOR_INVERSE = -5025,  // the inverse of its Bartlett factor
   SS_ERR_EIGEN_PARAMETRIZATION = -5030,
   SS_ERR_EIGEN_RANK = -5040,
   SS_ERR_INVCOV_POTRF = -5041,
   SS_ERR_INVCOV_POTRI = -5042,
 };
 
-// What a compute entry shall find.
+// What a compute entry shall find: any of these bits together. An entry ignores those of other entries.
 enum SSEstimate : u64 {
   SS_EST_MEAN = 1 << 0,
   SS_EST_RAW_MOMENT_2 = 1 << 1,
@@ -138,28 +147,138 @@ enum SSEstimate : u64 {
   SS_EST_GROUP_MEANS = u64(1) << 36,
 };
 
-// How. An entry ignores the bits of other entries' methods.
+// How it shall find them. An entry ignores the bits of other entries' methods.
 enum SSMethod : u64 {
-  SS_METHOD_FAST = 0x1,  // for most entries simply their one method
-  SS_METHOD_ONE_PASS = 0x2,
+  SS_METHOD_FAST = 0x1,      // from raw moments; for several entries simply their one method
+  SS_METHOD_ONE_PASS = 0x2,  // by updates of the mean and the central sums
   SS_METHOD_CORRELATION_SPECTRAL = 0x4,
-  SS_METHOD_TBS = 0x8,
+  SS_METHOD_TBS = 0x8,  // the translated biweight S-estimator
   SS_METHOD_MULTIPLE_IMPUTATION = 0x10,
   SS_METHOD_BACON = 0x20,
-  SS_METHOD_STREAM_COMPUTE = 0x40,
-  SS_METHOD_STREAM_ADD = 0x80,
-  SS_METHOD_TWO_PASS = 0x100,  // about means that the task holds already
-  SS_METHOD_SUMS = 0x600,      // either bit: from sums that the task holds already
+  SS_METHOD_STREAM_COMPUTE = 0x40,  // add observations to a stream, and find its quantiles
+  SS_METHOD_STREAM_ADD = 0x80,      // only add them
+  SS_METHOD_TWO_PASS = 0x100,       // about means that the task holds already
+  SS_METHOD_SUMS = 0x600,           // either bit: from sums that the task holds already
   SS_METHOD_RADIX = 0x100000,
 };
 
-// How observations lie: variable after variable, or observation after observation.
-inline constexpr i64 SS_STORAGE_ROWS = 0x10000, SS_STORAGE_COLUMNS = 0x20000;
+// Where variable i of observation j lies, among p variables and n observations.
+inline constexpr i64 SS_STORAGE_ROWS = 0x10000;     // at i n + j
+inline constexpr i64 SS_STORAGE_COLUMNS = 0x20000;  // at j p + i
 
-// How a symmetric matrix lies, by the two low bits: whole, or row by row of its lower or upper triangle.
-inline constexpr i64 SS_MATRIX_FULL = 0, SS_MATRIX_PACKED_L = 1, SS_MATRIX_PACKED_U = 2;
+// How a symmetric matrix lies, row by row.
+inline constexpr i64 SS_MATRIX_FULL = 0;      // all p p elements
+inline constexpr i64 SS_MATRIX_PACKED_L = 1;  // the p (p + 1) / 2 of its lower triangle
+inline constexpr i64 SS_MATRIX_PACKED_U = 2;  // or of its upper triangle
 
-// An array of floats or doubles, as the task's precision says: it converts to the pointer that its reader works with.
+// Where outlier detection starts: with the observations nearest to the mean, or to the medians.
+inline constexpr int SS_BACON_INIT_MAHALANOBIS = 1, SS_BACON_INIT_MEDIAN = 2;
+
+// What stands for a missing float or double among the observations of an imputation. Any negative quiet NaN does.
+template <class T> inline constexpr T SS_MISSING_VALUE = -std::numeric_limits<T>::quiet_NaN();
+
+// The parameters of a task, for its editors. Each is an array of floats or doubles unless it is said to be an integer.
+enum SSParameter : i64 {
+  // The data.
+  SS_PARAM_DIMENSION = 1,             // integer: p, the number of variables
+  SS_PARAM_OBSERVATION_COUNT = 2,     // integer: n
+  SS_PARAM_OBSERVATIONS = 3,          // p n values
+  SS_PARAM_OBSERVATION_STORAGE = 4,   // integer: SS_STORAGE_ROWS or SS_STORAGE_COLUMNS
+  SS_PARAM_VARIABLE_SELECTION = 5,    // p integers, 0 for a variable to be left out; without them, all count
+  SS_PARAM_WEIGHTS = 6,               // n values; without them, each is 1
+  SS_PARAM_ACCUMULATED_WEIGHTS = 23,  // 2 values: the sum of the weights so far, and that of their squares
+
+  // Results of p values.
+  SS_PARAM_MEAN = 7,
+  SS_PARAM_RAW_MOMENT_2 = 8,
+  SS_PARAM_RAW_MOMENT_3 = 9,
+  SS_PARAM_RAW_MOMENT_4 = 10,
+  SS_PARAM_CENTRAL_MOMENT_2 = 11,
+  SS_PARAM_CENTRAL_MOMENT_3 = 12,
+  SS_PARAM_CENTRAL_MOMENT_4 = 13,
+  SS_PARAM_KURTOSIS = 14,
+  SS_PARAM_SKEWNESS = 15,
+  SS_PARAM_MINIMUM = 16,
+  SS_PARAM_MAXIMUM = 17,
+  SS_PARAM_VARIATION = 18,
+  SS_PARAM_SUM = 67,
+  SS_PARAM_RAW_SUM_2 = 68,
+  SS_PARAM_RAW_SUM_3 = 69,
+  SS_PARAM_RAW_SUM_4 = 70,
+  SS_PARAM_CENTRAL_SUM_2 = 71,
+  SS_PARAM_CENTRAL_SUM_3 = 72,
+  SS_PARAM_CENTRAL_SUM_4 = 73,
+  SS_PARAM_MEDIAN_ABS_DEVIATION = 76,
+  SS_PARAM_MEAN_ABS_DEVIATION = 77,
+
+  // Symmetric matrices, each with an integer that is one of SS_MATRIX_*.
+  SS_PARAM_COVARIANCE = 19,
+  SS_PARAM_COVARIANCE_STORAGE = 20,
+  SS_PARAM_CORRELATION = 21,
+  SS_PARAM_CORRELATION_STORAGE = 22,
+  SS_PARAM_CROSS_PRODUCT = 74,
+  SS_PARAM_CROSS_PRODUCT_STORAGE = 75,
+  SS_PARAM_PARAMETRIZED_CORRELATION = 60,
+  SS_PARAM_PARAMETRIZED_CORRELATION_STORAGE = 61,
+
+  // The others belong to one entry each, which describes them. Those that end in COUNT, STORAGE, INDICES or
+  // SELECTION are integers.
+  SS_PARAM_QUANTILE_ORDER_COUNT = 24,
+  SS_PARAM_QUANTILE_ORDERS = 25,
+  SS_PARAM_QUANTILES = 26,
+  SS_PARAM_ORDER_STATISTICS = 27,
+  SS_PARAM_ORDER_STATISTICS_STORAGE = 44,
+
+  SS_PARAM_SORTED_OBSERVATIONS = 78,
+  SS_PARAM_SORTED_STORAGE = 79,
+
+  SS_PARAM_STREAM_PARAM_COUNT = 62,
+  SS_PARAM_STREAM_PARAMS = 63,
+  SS_PARAM_STREAM_ORDER_COUNT = 64,
+  SS_PARAM_STREAM_ORDERS = 65,
+  SS_PARAM_STREAM_QUANTILES = 66,
+
+  SS_PARAM_GROUP_INDICES = 28,
+  SS_PARAM_POOLED_STORAGE = 29,
+  SS_PARAM_POOLED_MEAN = 30,
+  SS_PARAM_POOLED_COVARIANCE = 31,
+  SS_PARAM_GROUP_SELECTION = 32,
+  SS_PARAM_GROUP_MEANS = 33,
+  SS_PARAM_GROUP_STORAGE = 34,
+  SS_PARAM_GROUP_COVARIANCES = 35,
+
+  SS_PARAM_PARTIAL_INDICES = 45,
+  SS_PARAM_PARTIAL_COVARIANCE = 46,
+  SS_PARAM_PARTIAL_COVARIANCE_STORAGE = 47,
+  SS_PARAM_PARTIAL_CORRELATION = 48,
+  SS_PARAM_PARTIAL_CORRELATION_STORAGE = 49,
+
+  SS_PARAM_ROBUST_STORAGE = 36,
+  SS_PARAM_ROBUST_PARAM_COUNT = 37,
+  SS_PARAM_ROBUST_PARAMS = 38,
+  SS_PARAM_ROBUST_MEAN = 39,
+  SS_PARAM_ROBUST_COVARIANCE = 40,
+
+  SS_PARAM_OUTLIER_PARAM_COUNT = 41,
+  SS_PARAM_OUTLIER_PARAMS = 42,
+  SS_PARAM_OUTLIER_WEIGHTS = 43,
+
+  SS_PARAM_IMPUTATION_PARAM_COUNT = 50,
+  SS_PARAM_IMPUTATION_PARAMS = 51,
+  SS_PARAM_INITIAL_ESTIMATES_COUNT = 52,
+  SS_PARAM_INITIAL_ESTIMATES = 53,
+  SS_PARAM_SIMULATED_VALUES_COUNT = 54,
+  SS_PARAM_SIMULATED_VALUES = 55,
+  SS_PARAM_ESTIMATES_COUNT = 56,
+  SS_PARAM_ESTIMATES = 57,
+  SS_PARAM_PRIOR_COUNT = 58,
+  SS_PARAM_PRIOR = 59,
+};
+
+// The address of an integer, or of an array of them: i32 or i64, as the task's `integer_width` says.
+using SSIntegers = const void*;
+
+// The address of an array of floats or doubles, as the task's `precision` says. It converts from and to their pointers.
 class SSArray {
   void* data_ = nullptr;
 
@@ -170,138 +289,80 @@ class SSArray {
   template <class T> operator T*() const { return static_cast<T*>(data_); }
 };
 
-// The fields of a task after its head, in order. A parameter is an INTEGER (or an array of them) or an ARRAY; with it
-// stand its name and number for the editors, and what they return for a null pointer. OWN fields belong to the task.
-// clang-format off
-#define SS_FIELDS(INTEGER, ARRAY, OWN)                                                                          \
-  INTEGER(dimension, DIMENSION, 1, SS_ERR_DIMENSION)                                                            \
-  INTEGER(observation_count, OBSERVATION_COUNT, 2, SS_ERR_OBSERVATION_COUNT)                                    \
-  INTEGER(variable_selection, VARIABLE_SELECTION, 5, SS_ERR_VARIABLE_SELECTION)                                 \
-  ARRAY(observations, OBSERVATIONS, 3, SS_ERR_OBSERVATIONS)                                                     \
-  ARRAY(weights, WEIGHTS, 6, SS_ERR_WEIGHTS)                                                                    \
-  ARRAY(accumulated_weights, ACCUMULATED_WEIGHTS, 23, SS_ERR_ACCUMULATED_WEIGHTS)                               \
-  INTEGER(observation_storage, OBSERVATION_STORAGE, 4, SS_ERR_STORAGE_POINTER)                                  \
-  ARRAY(parametrized_correlation, PARAMETRIZED_CORRELATION, 60, SS_ERR_PARAMETRIZED_CORRELATION)                \
-  INTEGER(parametrized_correlation_storage, PARAMETRIZED_CORRELATION_STORAGE, 61, SS_ERR_STORAGE_POINTER)       \
-  ARRAY(mean, MEAN, 7, SS_ERR_MEAN)                                                                             \
-  ARRAY(raw_moment_2, RAW_MOMENT_2, 8, SS_ERR_RAW_MOMENT_2)                                                     \
-  ARRAY(raw_moment_3, RAW_MOMENT_3, 9, SS_ERR_RAW_MOMENT_3)                                                     \
-  ARRAY(raw_moment_4, RAW_MOMENT_4, 10, SS_ERR_RAW_MOMENT_4)                                                    \
-  ARRAY(central_moment_2, CENTRAL_MOMENT_2, 11, SS_ERR_CENTRAL_MOMENT_2)                                        \
-  ARRAY(central_moment_3, CENTRAL_MOMENT_3, 12, SS_ERR_CENTRAL_MOMENT_3)                                        \
-  ARRAY(central_moment_4, CENTRAL_MOMENT_4, 13, SS_ERR_CENTRAL_MOMENT_4)                                        \
-  ARRAY(sum, SUM, 67, SS_ERR_SUM)                                                                               \
-  ARRAY(raw_sum_2, RAW_SUM_2, 68, SS_ERR_RAW_SUM_2)                                                             \
-  ARRAY(raw_sum_3, RAW_SUM_3, 69, SS_ERR_RAW_SUM_3)                                                             \
-  ARRAY(raw_sum_4, RAW_SUM_4, 70, SS_ERR_RAW_SUM_4)                                                             \
-  ARRAY(central_sum_2, CENTRAL_SUM_2, 71, SS_ERR_CENTRAL_SUM_2)                                                 \
-  ARRAY(central_sum_3, CENTRAL_SUM_3, 72, SS_ERR_CENTRAL_SUM_3)                                                 \
-  ARRAY(central_sum_4, CENTRAL_SUM_4, 73, SS_ERR_CENTRAL_SUM_4)                                                 \
-  ARRAY(kurtosis, KURTOSIS, 14, SS_ERR_KURTOSIS)                                                                \
-  ARRAY(skewness, SKEWNESS, 15, SS_ERR_SKEWNESS)                                                                \
-  ARRAY(variation, VARIATION, 18, SS_ERR_VARIATION)                                                             \
-  ARRAY(minimum, MINIMUM, 16, SS_ERR_MINIMUM)                                                                   \
-  ARRAY(maximum, MAXIMUM, 17, SS_ERR_MAXIMUM)                                                                   \
-  INTEGER(covariance_storage, COVARIANCE_STORAGE, 20, SS_ERR_STORAGE_POINTER)                                   \
-  ARRAY(covariance, COVARIANCE, 19, SS_ERR_COVARIANCE)                                                          \
-  INTEGER(correlation_storage, CORRELATION_STORAGE, 22, SS_ERR_STORAGE_POINTER)                                 \
-  ARRAY(correlation, CORRELATION, 21, SS_ERR_CORRELATION)                                                       \
-  INTEGER(cross_product_storage, CROSS_PRODUCT_STORAGE, 75, SS_ERR_STORAGE_POINTER)                             \
-  ARRAY(cross_product, CROSS_PRODUCT, 74, SS_ERR_CROSS_PRODUCT)                                                 \
-  INTEGER(group_indices, GROUP_INDICES, 28, SS_ERR_GROUP_INDEX_VALUE)                                           \
-  INTEGER(group_selection, GROUP_SELECTION, 32, SS_ERR_GROUP_INDEX_VALUE)                                       \
-  ARRAY(group_means, GROUP_MEANS, 33, SS_ERR_GROUP_MEANS)                                                       \
-  ARRAY(group_covariances, GROUP_COVARIANCES, 35, SS_ERR_GROUP_COVARIANCES)                                     \
-  INTEGER(group_storage, GROUP_STORAGE, 34, SS_ERR_STORAGE_POINTER)                                             \
-  ARRAY(pooled_mean, POOLED_MEAN, 30, SS_ERR_POOLED_MEAN)                                                       \
-  ARRAY(pooled_covariance, POOLED_COVARIANCE, 31, SS_ERR_POOLED_COVARIANCE)                                     \
-  INTEGER(pooled_storage, POOLED_STORAGE, 29, SS_ERR_STORAGE_POINTER)                                           \
-  INTEGER(quantile_order_count, QUANTILE_ORDER_COUNT, 24, SS_ERR_QUANTILE_ORDER_COUNT)                          \
-  ARRAY(quantile_orders, QUANTILE_ORDERS, 25, SS_ERR_QUANTILE_ORDERS)                                           \
-  ARRAY(quantiles, QUANTILES, 26, SS_ERR_QUANTILES)                                                             \
-  ARRAY(order_statistics, ORDER_STATISTICS, 27, SS_ERR_ORDER_STATISTICS)                                        \
-  INTEGER(order_statistics_storage, ORDER_STATISTICS_STORAGE, 44, SS_ERR_STORAGE_POINTER)                       \
-  INTEGER(stream_order_count, STREAM_ORDER_COUNT, 64, SS_ERR_STREAM_ORDER_COUNT)                                \
-  ARRAY(stream_orders, STREAM_ORDERS, 65, SS_ERR_STREAM_ORDERS)                                                 \
-  ARRAY(stream_quantiles, STREAM_QUANTILES, 66, SS_ERR_STREAM_QUANTILES)                                        \
-  OWN(SSStreamQuantilesState*, stream_state)                                                                    \
-  INTEGER(stream_param_count, STREAM_PARAM_COUNT, 62, SS_ERR_STREAM_PARAM_COUNT_VALUE)                          \
-  ARRAY(stream_params, STREAM_PARAMS, 63, SS_ERR_STREAM_PARAMS)                                                 \
-  ARRAY(mean_abs_deviation, MEAN_ABS_DEVIATION, 77, SS_ERR_MEAN_ABS_DEVIATION)                                  \
-  ARRAY(median_abs_deviation, MEDIAN_ABS_DEVIATION, 76, SS_ERR_MEDIAN_ABS_DEVIATION)                            \
-  INTEGER(robust_param_count, ROBUST_PARAM_COUNT, 37, SS_ERR_ROBUST_PARAM_COUNT)                                \
-  ARRAY(robust_params, ROBUST_PARAMS, 38, SS_ERR_ROBUST_PARAMS)                                                 \
-  ARRAY(robust_mean, ROBUST_MEAN, 39, SS_ERR_ROBUST_MEAN)                                                       \
-  ARRAY(robust_covariance, ROBUST_COVARIANCE, 40, SS_ERR_ROBUST_COVARIANCE)                                     \
-  INTEGER(robust_storage, ROBUST_STORAGE, 36, SS_ERR_STORAGE_POINTER)                                           \
-  INTEGER(outlier_param_count, OUTLIER_PARAM_COUNT, 41, SS_ERR_OUTLIER_PARAM_COUNT)                             \
-  ARRAY(outlier_params, OUTLIER_PARAMS, 42, SS_ERR_OUTLIER_PARAMS)                                              \
-  ARRAY(outlier_weights, OUTLIER_WEIGHTS, 43, SS_ERR_OUTLIER_WEIGHTS)                                           \
-  INTEGER(partial_indices, PARTIAL_INDICES, 45, SS_ERR_PARTIAL_INDICES)                                         \
-  ARRAY(partial_covariance, PARTIAL_COVARIANCE, 46, SS_ERR_PARTIAL_COVARIANCE)                                  \
-  INTEGER(partial_covariance_storage, PARTIAL_COVARIANCE_STORAGE, 47, SS_ERR_STORAGE_POINTER)                   \
-  ARRAY(partial_correlation, PARTIAL_CORRELATION, 48, SS_ERR_PARTIAL_CORRELATION)                               \
-  INTEGER(partial_correlation_storage, PARTIAL_CORRELATION_STORAGE, 49, SS_ERR_STORAGE_POINTER)                 \
-  INTEGER(imputation_param_count, IMPUTATION_PARAM_COUNT, 50, SS_ERR_IMPUTATION_PARAM_COUNT)                    \
-  ARRAY(imputation_params, IMPUTATION_PARAMS, 51, SS_ERR_IMPUTATION_PARAMS)                                     \
-  INTEGER(initial_estimates_count, INITIAL_ESTIMATES_COUNT, 52, SS_ERR_INITIAL_ESTIMATES_COUNT)                 \
-  ARRAY(initial_estimates, INITIAL_ESTIMATES, 53, SS_ERR_INITIAL_ESTIMATES)                                     \
-  INTEGER(prior_count, PRIOR_COUNT, 58, SS_ERR_PRIOR_COUNT)                                                     \
-  ARRAY(prior, PRIOR, 59, SS_ERR_PRIOR)                                                                         \
-  INTEGER(simulated_values_count, SIMULATED_VALUES_COUNT, 54, SS_ERR_SIMULATED_VALUES_COUNT)                    \
-  ARRAY(simulated_values, SIMULATED_VALUES, 55, SS_ERR_SIMULATED_VALUES)                                        \
-  INTEGER(estimates_count, ESTIMATES_COUNT, 56, SS_ERR_ESTIMATES_COUNT)                                         \
-  ARRAY(estimates, ESTIMATES, 57, SS_ERR_ESTIMATES)                                                             \
-  OWN(SSMahalanobisFields, mahalanobis)                                                                         \
-  OWN(i32, cleanup_count)                                                                                       \
-  OWN(SSCleanupRoutine*, cleanup_routine)                                                                       \
-  ARRAY(sorted_observations, SORTED_OBSERVATIONS, 78, SS_ERR_SORTED_OBSERVATIONS)                               \
-  INTEGER(sorted_storage, SORTED_STORAGE, 79, SS_ERR_STORAGE_POINTER)                                           \
-  OWN(SSArray, saved_mean)
-// clang-format on
-
-#define SS_NO_FIELD(...)
-
-// Numbers of the parameters, for the editors.
-enum SSParameter : i64 {
-#define SS_NUMBER(field, name, number, null_status) SS_PARAM_##name = number,
-  SS_FIELDS(SS_NUMBER, SS_NUMBER, SS_NO_FIELD)
-#undef SS_NUMBER
+// The request of SSMahDistance. No editor sets it.
+struct SSMahalanobisFields {
+  SSIntegers first_observation, end_observation;
+  SSArray centre, inverse_covariance, distances;
+  void* unused;
+  SSArray work;  // this and its length aren't read
+  SSIntegers work_length;
 };
 
 struct SSTask;
 struct SSStreamQuantilesState;
-using SSCleanupRoutine = void(SSTask*);
 
-// The request of a Mahalanobis distance. Only the robust methods make one, on tasks of their own.
-struct SSMahalanobisFields {
-  const void *first_observation, *end_observation;  // integers
-  SSArray centre, inverse_covariance, distances;
-  void* unused;
-  SSArray work;
-  const void* work_length;  // an integer
-};
+// What is called when a task is deleted, to free the state that a method keeps in it.
+using SSCleanupList = void (*[1])(SSTask*);
 
-// One problem of summary statistics: where its data, parameters and results lie. All of that is the caller's, but for
-// the state that some methods keep between calls.
+// One problem of summary statistics: where its data, parameters and results lie. A field holds the parameter of the
+// same name. All that it points to is the caller's, but for what is marked as owned.
 struct SSTask {
-  i32 integer_width;  // integers are 64 bits wide, or 32 if this is 0
-  unsigned char kind;
-  i32 precision;  // of the arrays: 0 float, 1 double
-#define SS_INTEGER(field, ...) const void* field;
-#define SS_ARRAY(field, ...) SSArray field;
-#define SS_OWN(type, field) type field;
-  SS_FIELDS(SS_INTEGER, SS_ARRAY, SS_OWN)
-#undef SS_INTEGER
-#undef SS_ARRAY
-#undef SS_OWN
-
-  // An integer parameter, or element i of an array of them.
-  i64 integer(const void* parameter, i64 i = 0) const {
-    return integer_width ? static_cast<const i64*>(parameter)[i] : static_cast<const i32*>(parameter)[i];
-  }
-
-  // Is variable i to be processed? Of its entry only the low 32 bits count.
-  bool selects(i64 i) const { return !variable_selection || i32(integer(variable_selection, i)) != 0; }
+  i32 integer_width;   // integers are 32 bits wide if this is 0, else 64
+  unsigned char kind;  // always 2
+  i32 precision;       // of the arrays: 0 float, 1 double
+  SSIntegers dimension, observation_count, variable_selection;
+  SSArray observations, weights, accumulated_weights;
+  SSIntegers observation_storage;
+  SSArray parametrized_correlation;
+  SSIntegers parametrized_correlation_storage;
+  SSArray mean, raw_moment_2, raw_moment_3, raw_moment_4, central_moment_2, central_moment_3, central_moment_4;
+  SSArray sum, raw_sum_2, raw_sum_3, raw_sum_4, central_sum_2, central_sum_3, central_sum_4;
+  SSArray kurtosis, skewness, variation, minimum, maximum;
+  SSIntegers covariance_storage;
+  SSArray covariance;
+  SSIntegers correlation_storage;
+  SSArray correlation;
+  SSIntegers cross_product_storage;
+  SSArray cross_product;
+  SSIntegers group_indices, group_selection;
+  SSArray group_means, group_covariances;
+  SSIntegers group_storage;
+  SSArray pooled_mean, pooled_covariance;
+  SSIntegers pooled_storage;
+  SSIntegers quantile_order_count;
+  SSArray quantile_orders, quantiles, order_statistics;
+  SSIntegers order_statistics_storage;
+  SSIntegers stream_order_count;
+  SSArray stream_orders, stream_quantiles;
+  SSStreamQuantilesState* stream_state;  // owned
+  SSIntegers stream_param_count;
+  SSArray stream_params;
+  SSArray mean_abs_deviation, median_abs_deviation;
+  SSIntegers robust_param_count;
+  SSArray robust_params, robust_mean, robust_covariance;
+  SSIntegers robust_storage;
+  SSIntegers outlier_param_count;
+  SSArray outlier_params, outlier_weights;
+  SSIntegers partial_indices;
+  SSArray partial_covariance;
+  SSIntegers partial_covariance_storage;
+  SSArray partial_correlation;
+  SSIntegers partial_correlation_storage;
+  SSIntegers imputation_param_count;
+  SSArray imputation_params;
+  SSIntegers initial_estimates_count;
+  SSArray initial_estimates;
+  SSIntegers prior_count;
+  SSArray prior;
+  SSIntegers simulated_values_count;
+  SSArray simulated_values;
+  SSIntegers estimates_count;
+  SSArray estimates;
+  SSMahalanobisFields mahalanobis;
+  i32 cleanup_count;
+  SSCleanupList cleanup_routines;
+  SSArray sorted_observations;
+  SSIntegers sorted_storage;
+  SSArray saved_mean;  // owned
 };
 static_assert(sizeof(SSTask) == 744);

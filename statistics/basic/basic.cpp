@@ -5,7 +5,7 @@
 #include "statistics/basic/results.h"
 #include "statistics/basic/states.h"
 #include "statistics/one_pass/one_pass.h"
-#include "statistics/ss_exports.h"
+#include "statistics/task/task.h"
 
 namespace {
 
@@ -156,7 +156,7 @@ template <class T> i32 convert(const SSTask& task, u32 needs, i64 p) {
   if (!states) return SS_ERR_NO_MEMORY;
   State<T>& s = states[0];
   const T* const weights = task.accumulated_weights;
-  s.weight = weights ? weights[0] : T(task.integer(task.observation_count));
+  s.weight = weights ? weights[0] : T(integer(task, task.observation_count));
   s.weight_2 = weights ? weights[1] : s.weight;
 
   // Moments whose sum isn't there stay as they are.
@@ -180,10 +180,10 @@ template <class T> i32 basic(SSTask* task, u64 estimates, u64 method, const SSSe
   if (from_sums) {
     if (!task->accumulated_weights && (!task->observation_count || task->weights)) return SS_ERR_ACCUMULATED_WEIGHTS;
   } else {
-    if (!task->observation_count || task->integer(task->observation_count) < 1) return SS_ERR_OBSERVATION_COUNT;
+    if (!task->observation_count || integer(*task, task->observation_count) < 1) return SS_ERR_OBSERVATION_COUNT;
     if (!task->observations) return SS_ERR_OBSERVATIONS;
     if (!task->observation_storage) return SS_ERR_STORAGE_POINTER;
-    storage = task->integer(task->observation_storage);
+    storage = integer(*task, task->observation_storage);
     if (!(storage & (SS_STORAGE_ROWS | SS_STORAGE_COLUMNS))) return SS_ERR_STORAGE;
     if (method & SS_METHOD_TWO_PASS && !task->mean) return SS_ERR_MEAN;
   }
@@ -191,12 +191,12 @@ template <class T> i32 basic(SSTask* task, u64 estimates, u64 method, const SSSe
     if (needs & what && !matrix_storage(*task, what)) return SS_ERR_STORAGE_POINTER;
   }
 
-  const i64 p = task->integer(task->dimension);
+  const i64 p = integer(*task, task->dimension);
   if (p < 1) return SS_ERR_DIMENSION;
   if (from_sums) return convert<T>(*task, needs, p);
   const bool rows = storage & SS_STORAGE_ROWS || p == 1;
   return compute<T>(*task, needs, method,
-                    {task->observations, p, task->integer(task->observation_count), rows, task->weights}, services);
+                    {task->observations, p, integer(*task, task->observation_count), rows, task->weights}, services);
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 #pragma once
 #include <utility>
 
-#include "qor/ss_types.h"
+#include "statistics/task/task.h"
 
 template <class T> class SymmetricMatrix {
   T* a_;

@@ -4,7 +4,7 @@
 
 #include "statistics/basic/state.h"
 #include "statistics/registers.h"
-#include "statistics/ss_exports.h"
+#include "statistics/task/task.h"
 
 namespace {
 
@@ -52,7 +52,7 @@ template <class T> void scan_columns(const SSTask& task, const Observations<T>& 
         least = min(v, least), most = max(v, most);
       }
       for (int lane = 0; lane < at.live; ++lane) {
-        if (!task.selects(at.i + lane)) continue;
+        if (!is_selected(task, at.i + lane)) continue;
         if (extremes.minimum) extremes.minimum[at.i + lane] = least[lane];
         if (extremes.maximum) extremes.maximum[at.i + lane] = most[lane];
       }
@@ -62,19 +62,19 @@ template <class T> void scan_columns(const SSTask& task, const Observations<T>& 
 
 template <class T> i32 find_extremes(const SSTask* task, u64 estimates, u64 method) {
   if (!task) return SS_ERR_NULL_TASK;
-  const i64 storage = task->integer(task->observation_storage);
+  const i64 storage = integer(*task, task->observation_storage);
   const bool minimum = estimates & SS_EST_MINIMUM, maximum = estimates & SS_EST_MAXIMUM;
   if (!(storage & (SS_STORAGE_ROWS | SS_STORAGE_COLUMNS))) return SS_ERR_STORAGE;
   if (minimum && !task->minimum) return SS_ERR_MINIMUM;
   if (maximum && !task->maximum) return SS_ERR_MAXIMUM;
   if (!(method & (SS_METHOD_FAST | SS_METHOD_ONE_PASS))) return SS_ERR_METHOD;
 
-  const Observations<T> x{task->observations, task->integer(task->dimension), task->integer(task->observation_count),
+  const Observations<T> x{task->observations, integer(*task, task->dimension), integer(*task, task->observation_count),
                           (storage & SS_STORAGE_ROWS) != 0, nullptr};
   const Extremes<T> extremes{minimum ? task->minimum : SSArray(), maximum ? task->maximum : SSArray()};
   if (!x.rows) return scan_columns(*task, x, extremes), SS_OK;
   for (i64 i = 0; i < x.p; ++i) {
-    if (task->selects(i)) {
+    if (is_selected(*task, i)) {
       scan_row(x.x + i * x.n, x.n, minimum ? extremes.minimum + i : nullptr, maximum ? extremes.maximum + i : nullptr);
     }
   }

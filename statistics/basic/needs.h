@@ -3,7 +3,7 @@
 #include <bit>
 #include <iterator>
 
-#include "qor/ss_types.h"
+#include "statistics/task/task.h"
 
 // The results, as bits of a set. A sum stands `sums_above` its moment.
 enum Need : u32 {

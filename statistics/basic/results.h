@@ -62,7 +62,7 @@ inline const void* matrix_storage(const SSTask& task, Need matrix) {
                                  : task.cross_product_storage;
 }
 template <class T> SymmetricMatrix<T> matrix_of(const SSTask& task, Need matrix, i64 p) {
-  return {task.*results[std::countr_zero(u32(matrix))].array, p, task.integer(matrix_storage(task, matrix))};
+  return {task.*results[std::countr_zero(u32(matrix))].array, p, integer(task, matrix_storage(task, matrix))};
 }
 
 // Of the matrices needed, the one that the others are found from.
@@ -92,7 +92,7 @@ template <class T> void restore_cross_product(const SSTask& task, u32 needs, i64
 // Writes the selected variables' values, as value(i).
 template <class T, class Value> void write(const SSTask& task, i64 p, T* to, Value value) {
   for (i64 i = 0; i < p; ++i) {
-    if (task.selects(i)) to[i] = value(i);
+    if (is_selected(task, i)) to[i] = value(i);
   }
 }
 
@@ -129,7 +129,7 @@ template <class T> void write_matrices(const SSTask& task, u32 needs, i64 p, con
     if (!(needs & what)) return;
     SymmetricMatrix<T> matrix = matrix_of<T>(task, what, p);
     for_lower_triangle(p, [&](i64 i, i64 j) {
-      if (task.selects(i) && task.selects(j)) matrix.set(i, j, value(i, j));
+      if (is_selected(task, i) && is_selected(task, j)) matrix.set(i, j, value(i, j));
     });
   };
   if (needs & CORRELATION) {

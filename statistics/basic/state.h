@@ -2,7 +2,7 @@
 #pragma once
 #include <algorithm>
 
-#include "qor/ss_types.h"
+#include "statistics/task/task.h"
 
 // The observations of a task: row by row, each with all of one variable, or column by column, each with one of all.
 template <class T> struct Observations {

@@ -1,7 +1,7 @@
 // Makes a matrix that is meant to hold correlations positive definite.
 #include "random/distributions/vector_functions.h"
 #include "statistics/basic/matrix.h"
-#include "statistics/ss_exports.h"
+#include "statistics/task/task.h"
 #include "support/qor_blas.h"
 #include "support/resources.h"
 
@@ -11,14 +11,14 @@ bool is_matrix_storage(i64 code) { return code >= SS_MATRIX_FULL && code <= SS_M
 
 i32 check(const SSTask* task, u64 method) {
   if (!task) return SS_ERR_NULL_TASK;
-  if (task->integer(task->dimension) < 1) return SS_ERR_DIMENSION;
+  if (integer(*task, task->dimension) < 1) return SS_ERR_DIMENSION;
   if (!task->correlation) return SS_ERR_CORRELATION;
   if (!task->correlation_storage) return SS_ERR_STORAGE_POINTER;
-  const i64 from = task->integer(task->correlation_storage);
+  const i64 from = integer(*task, task->correlation_storage);
   if (!is_matrix_storage(from)) return SS_ERR_STORAGE;
   if (!task->parametrized_correlation) return SS_ERR_PARAMETRIZED_CORRELATION;
   if (!task->parametrized_correlation_storage) return SS_ERR_STORAGE_POINTER;
-  const i64 to = task->integer(task->parametrized_correlation_storage);
+  const i64 to = integer(*task, task->parametrized_correlation_storage);
   if (!is_matrix_storage(to)) return SS_ERR_STORAGE;
   const char *const in = task->correlation, *const out = task->parametrized_correlation;
   if (in == out && to == SS_MATRIX_FULL && from != SS_MATRIX_FULL) return SS_ERR_STORAGE;  // it has no room
@@ -63,9 +63,9 @@ template <class T> void rebuild(i64 p, T* vectors, T* diagonal, T* roots, T* mat
 
 template <class T> i32 parametrize(const SSTask* task, u64 method) {
   if (const i32 status = check(task, method)) return status;
-  const i64 p = task->integer(task->dimension);
-  const i64 from = task->integer(task->correlation_storage);
-  const i64 to = task->integer(task->parametrized_correlation_storage);
+  const i64 p = integer(*task, task->dimension);
+  const i64 from = integer(*task, task->correlation_storage);
+  const i64 to = integer(*task, task->parametrized_correlation_storage);
   const SymmetricMatrix<T> in(task->correlation, p, from);
   SymmetricMatrix<T> out(task->parametrized_correlation, p, to);
 

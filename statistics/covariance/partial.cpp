@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "statistics/basic/matrix.h"
-#include "statistics/ss_exports.h"
+#include "statistics/task/task.h"
 #include "support/qor_blas.h"
 #include "support/resources.h"
 
@@ -24,7 +24,7 @@ i32 check(const SSTask* task, u64 estimates, u64 method) {
     if (!task->partial_correlation_storage) return SS_ERR_STORAGE_POINTER;
   }
   if (!(method & SS_METHOD_FAST)) return SS_ERR_METHOD;
-  return task->integer(task->dimension) < 1 ? SS_ERR_PARTIAL_DIMENSION : SS_OK;
+  return integer(*task, task->dimension) < 1 ? SS_ERR_PARTIAL_DIMENSION : SS_OK;
 }
 
 // Covariances as the task holds them, or as correlations with the variances on the diagonal.
@@ -41,8 +41,8 @@ template <class T> class Covariances {
  public:
   explicit Covariances(const SSTask& task)
       : correlations_(!task.covariance),
-        matrix_(correlations_ ? task.correlation : task.covariance, task.integer(task.dimension),
-                task.integer(correlations_ ? task.correlation_storage : task.covariance_storage)) {}
+        matrix_(correlations_ ? task.correlation : task.covariance, integer(task, task.dimension),
+                integer(task, correlations_ ? task.correlation_storage : task.covariance_storage)) {}
 
   T operator()(i64 i, i64 j) const {
     return correlations_ && i != j ? stored(i, j) * deviation(i) * deviation(j) : stored(i, j);
@@ -62,10 +62,10 @@ template <class T> i32 invert(i64 n, T* matrix) {
 
 template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64 method) {
   if (const i32 status = check(task, estimates, method)) return status;
-  const i64 p = task->integer(task->dimension);
+  const i64 p = integer(*task, task->dimension);
   auto count = [=](i64 role) {
     i64 variables = 0;
-    for (i64 i = 0; i < p; ++i) variables += task->integer(task->partial_indices, i) == role;
+    for (i64 i = 0; i < p; ++i) variables += integer(*task, task->partial_indices, i) == role;
     return variables;
   };
   const i64 k = count(kept_role), c = count(fixed_role);
@@ -76,7 +76,7 @@ template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64
   i64 *const kept = scratch.as<i64>(), *const fixed = kept + k;
   auto list = [=](i64 role, i64* variables) {
     for (i64 i = 0; i < p; ++i) {
-      if (task->integer(task->partial_indices, i) == role) *variables++ = i;
+      if (integer(*task, task->partial_indices, i) == role) *variables++ = i;
     }
   };
   list(kept_role, kept), list(fixed_role, fixed);
@@ -99,11 +99,11 @@ template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64
   gemm("N", "N", &k, &k, &c, &minus_one, product, &k, between, &c, &one, result, &k);
 
   if (estimates & SS_EST_PARTIAL_COVARIANCE) {
-    SymmetricMatrix<T> out(task->partial_covariance, k, task->integer(task->partial_covariance_storage));
+    SymmetricMatrix<T> out(task->partial_covariance, k, integer(*task, task->partial_covariance_storage));
     for_lower_triangle(k, [&](i64 i, i64 j) { out.set(i, j, result[i * k + j]); });
   }
   if (estimates & SS_EST_PARTIAL_CORRELATION) {  // with the variances on the diagonal
-    SymmetricMatrix<T> out(task->partial_correlation, k, task->integer(task->partial_correlation_storage));
+    SymmetricMatrix<T> out(task->partial_correlation, k, integer(*task, task->partial_correlation_storage));
     for_lower_triangle(k, [&](i64 i, i64 j) {
       const T value = result[i * k + j], variances = result[i * k + i] * result[j * k + j];
       out.set(i, j, i == j ? value : T(double(value) / std::sqrt(double(variances))));

@@ -14,7 +14,7 @@ constexpr u64 any_of_groups = SS_EST_GROUP_COVARIANCE | SS_EST_GROUP_MEANS;
 constexpr u64 any_covariance = SS_EST_POOLED_COVARIANCE | SS_EST_GROUP_COVARIANCE;
 
 i32 check(const SSTask& task, u64 estimates, u64 method) {
-  if (!is_storage(task.integer(task.observation_storage))) return SS_ERR_STORAGE;
+  if (!is_storage(integer(task, task.observation_storage))) return SS_ERR_STORAGE;
   if (!task.group_indices) return SS_ERR_GROUP_INDICES;
   if (estimates & any_pooled && !task.pooled_mean) return SS_ERR_POOLED_MEAN;
   if (estimates & SS_EST_POOLED_COVARIANCE) {
@@ -36,13 +36,13 @@ i32 check(const SSTask& task, u64 estimates, u64 method) {
 i64 count_groups(const SSTask& task, i64 n) {
   i64 count = 1;
   for (i64 j = 0; j < n; ++j) {
-    const i64 group = task.integer(task.group_indices, j);
+    const i64 group = integer(task, task.group_indices, j);
     if (group < 0) return SS_ERR_GROUP_INDEX_VALUE;
     if (group >> 48) return SS_ERR_NO_MEMORY;
     count = std::max(count, group + 1);
   }
   for (i64 group = 0; task.group_selection && group < count; ++group) {
-    if (u64(task.integer(task.group_selection, group)) > 1) return SS_ERR_GROUP_INDEX_VALUE;
+    if (u64(integer(task, task.group_selection, group)) > 1) return SS_ERR_GROUP_INDEX_VALUE;
   }
   return count;
 }
@@ -56,7 +56,7 @@ class Groups {
   Groups(const SSTask& task, i64 n, i64 count)
       : memory_((count + n) * sizeof(i64)), ends_(memory_.as<i64>()), members_(ends_ + count) {
     if (!memory_) return;
-    auto group_of = [&](i64 j) { return task.integer(task.group_indices, j); };
+    auto group_of = [&](i64 j) { return integer(task, task.group_indices, j); };
     std::fill_n(ends_, count, 0);
     for (i64 j = 0; j < n; ++j) ++ends_[group_of(j)];
     std::exclusive_scan(ends_, ends_ + count, ends_, i64(0));
@@ -109,12 +109,12 @@ template <class T>
 void write_covariance(const SSTask& task, i64 p, const T* products, T factor, T* covariance, i64 form) {
   const bool full = (form & 3) == SS_MATRIX_FULL;
   i64 selected = 0;
-  for (i64 i = 0; i < p; ++i) selected += task.selects(i);
+  for (i64 i = 0; i < p; ++i) selected += is_selected(task, i);
   SymmetricMatrix<T> matrix(covariance, full ? p : selected, form);
   for (i64 i = 0, row = 0; i < p; ++i) {
-    if (!task.selects(i)) continue;
+    if (!is_selected(task, i)) continue;
     for (i64 j = 0, column = 0; j <= i; ++j) {
-      if (!task.selects(j)) continue;
+      if (!is_selected(task, j)) continue;
       matrix.set(full ? i : row, full ? j : column, factor * products[i * p + j]);
       ++column;
     }
@@ -127,7 +127,7 @@ template <class T> void write_group(const SSTask& task, u64 estimates, i64 place
   const T mean_factor = s.weight / s.weight;
   write<T>(task, p, static_cast<T*>(task.group_means) + place * p, [&](i64 i) { return mean_factor * s.mean()[i]; });
   if (!(estimates & SS_EST_GROUP_COVARIANCE)) return;
-  const i64 form = task.integer(task.group_storage), size = (form & 3) == SS_MATRIX_FULL ? p * p : p * (p + 1) / 2;
+  const i64 form = integer(task, task.group_storage), size = (form & 3) == SS_MATRIX_FULL ? p * p : p * (p + 1) / 2;
   write_covariance<T>(task, p, s.cross_product, 1 / divisor(s), static_cast<T*>(task.group_covariances) + place * size,
                       form);
 }
@@ -135,10 +135,10 @@ template <class T> void write_group(const SSTask& task, u64 estimates, i64 place
 template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
   if (const i32 status = check_observations(task, 0)) return status;
   if (const i32 status = check(*task, estimates, method)) return status;
-  const i64 p = task->integer(task->dimension), n = task->integer(task->observation_count);
+  const i64 p = integer(*task, task->dimension), n = integer(*task, task->observation_count);
   const i64 count = count_groups(*task, n);
   if (count < 0) return i32(count);
-  const Observations<T> x{task->observations, p, n, (task->integer(task->observation_storage) & SS_STORAGE_ROWS) != 0,
+  const Observations<T> x{task->observations, p, n, (integer(*task, task->observation_storage) & SS_STORAGE_ROWS) != 0,
                           task->weights};
 
   const Threads threads(services, p > 10 ? count : 1);
@@ -155,7 +155,7 @@ template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 
       count, [&](i64 group, i64 thread) { add_up(x, groups, group, states[thread]); },
       [&](i64 group, i64 thread) {
         const State<T>& s = states[thread];
-        if (estimates & any_of_groups && task->integer(task->group_selection, group)) {
+        if (estimates & any_of_groups && integer(*task, task->group_selection, group)) {
           write_group(*task, estimates, place++, p, s);
         }
         for (i64 i = 0; i < p; ++i) sums[i] += s.weight * s.mean()[i];
@@ -169,7 +169,7 @@ template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 
   }
   if (estimates & SS_EST_POOLED_COVARIANCE) {
     write_covariance<T>(*task, p, products, 1 / sum_of_divisors, task->pooled_covariance,
-                        task->integer(task->pooled_storage));
+                        integer(*task, task->pooled_storage));
   }
   return SS_OK;
 }

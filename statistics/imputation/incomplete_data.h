@@ -6,7 +6,7 @@
 #include <span>
 #include <type_traits>
 
-#include "qor/ss_types.h"
+#include "statistics/task/task.h"
 #include "support/resources.h"
 
 // Negative quiet NaNs stand for missing values. Other NaNs are values like any.

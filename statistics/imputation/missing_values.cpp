@@ -1,7 +1,7 @@
 // Missing values of observations, imputed several times over.
 #include "qor/kiv_streams.h"
 #include "statistics/imputation/posterior.h"
-#include "statistics/ss_exports.h"
+#include "statistics/task/task.h"
 
 namespace {
 
@@ -38,7 +38,7 @@ struct OwnStream {
   }
 };
 
-i64 count(const SSTask* task, const void* parameter) { return parameter ? task->integer(parameter) : 0; }
+i64 count(const SSTask* task, const void* parameter) { return parameter ? integer(*task, parameter) : 0; }
 i64 estimates_count(const SSTask* task) { return task->estimates ? count(task, task->estimates_count) : 0; }
 
 i32 check(const SSTask* task, u64 method) {
@@ -48,7 +48,7 @@ i32 check(const SSTask* task, u64 method) {
   if (storage != SS_STORAGE_ROWS && storage != SS_STORAGE_COLUMNS) return SS_ERR_STORAGE;
   if (!task->imputation_params) return SS_ERR_IMPUTATION_PARAMS;
   if (!task->imputation_param_count) return SS_ERR_IMPUTATION_PARAM_COUNT;
-  if (task->integer(task->imputation_param_count) != 5) return SS_ERR_IMPUTATION_PARAM_COUNT_VALUE;
+  if (integer(*task, task->imputation_param_count) != 5) return SS_ERR_IMPUTATION_PARAM_COUNT_VALUE;
   if (task->simulated_values && !task->simulated_values_count) return SS_ERR_SIMULATED_VALUES_COUNT;
   if (!task->simulated_values && task->simulated_values_count) return SS_ERR_SIMULATED_VALUES;
   const bool estimates = task->estimates && task->estimates_count;
@@ -60,7 +60,7 @@ i32 check(const SSTask* task, u64 method) {
 
 // Do the counts that the task gives fit its data? Their products may exceed 64 bits.
 template <class T> i32 check_counts(const SSTask* task, const Request<T>& request) {
-  const i64 p = task->integer(task->dimension), n = task->integer(task->observation_count);
+  const i64 p = integer(*task, task->dimension), n = integer(*task, task->observation_count);
   const T* const x = task->observations;
   if (request.missing != (n > 0 ? std::count_if(x, x + n * p, is_missing<T>) : 0)) return SS_ERR_MISSING_COUNT;
   if (request.imputations < 1 || request.missing < 1) return SS_ERR_IMPUTATION_COUNT;
@@ -74,8 +74,8 @@ template <class T> i32 check_counts(const SSTask* task, const Request<T>& reques
 }
 
 template <class T> i32 impute(const SSTask* task, const Request<T>& request) {
-  const i64 p = task->integer(task->dimension);
-  const IncompleteData<T> data(p, task->integer(task->observation_count), task->integer(task->observation_storage),
+  const i64 p = integer(*task, task->dimension);
+  const IncompleteData<T> data(p, integer(*task, task->observation_count), integer(*task, task->observation_storage),
                                task->observations);
   if (!data) return SS_ERR_NO_MEMORY;
   const Scratch model_memory(NormalModel<T>::bytes(data)), posterior_memory(Posterior<T>::bytes(p));

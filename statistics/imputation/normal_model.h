@@ -6,15 +6,6 @@
 #include "statistics/imputation/swept_matrix.h"
 #include "support/qor_blas.h"
 
-// Steps that can fail.
-enum ImputationStatus : i32 {
-  SS_ERR_IMPUTATION_RESIDUAL = SS_ERR_IMPUTATION_LAPACK,
-  SS_ERR_IMPUTATION_DRAW = SS_ERR_IMPUTATION_LAPACK - 1,
-  SS_ERR_POSTERIOR_DRAW = SS_ERR_IMPUTATION_LAPACK - 2,
-  SS_ERR_POSTERIOR_SCALE = SS_ERR_IMPUTATION_LAPACK - 3,
-  SS_ERR_POSTERIOR_INVERSE = SS_ERR_IMPUTATION_LAPACK - 4,
-};
-
 // A record of the mean, then the covariance's upper triangle by rows.
 constexpr i64 record_length(i64 p) { return p * (p + 3) / 2; }
 
@@ -93,7 +84,7 @@ template <class T> class NormalModel {
     if (stream) {
       i64 info = 0;
       by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("U", &missing, residual_, &missing, &info);
-      if (info) return SS_ERR_IMPUTATION_RESIDUAL;
+      if (info) return SS_ERR_IMPUTATION_LAPACK;
     }
 
     constexpr auto gemm = by_precision<T>(qor_blas_sgemm, qor_blas_dgemm);

@@ -36,19 +36,19 @@ bool select_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* r
 }
 
 template <class T> i32 check(const SSTask& task, u64 estimates, u64 method) {
-  if (!is_storage(task.integer(task.observation_storage))) return SS_ERR_STORAGE;
+  if (!is_storage(integer(task, task.observation_storage))) return SS_ERR_STORAGE;
   if (estimates & SS_EST_QUANTILES) {
     if (!task.quantiles) return SS_ERR_QUANTILES;
     if (!task.quantile_orders) return SS_ERR_QUANTILE_ORDERS;
     if (!task.quantile_order_count) return SS_ERR_QUANTILE_ORDER_COUNT;
-    const i64 count = task.integer(task.quantile_order_count);
+    const i64 count = integer(task, task.quantile_order_count);
     const T* const orders = task.quantile_orders;
     if (count < 0 || !are_orders(orders, count)) return SS_ERR_QUANTILE_ORDER_COUNT;
   }
   if (estimates & SS_EST_ORDER_STATISTICS) {
     if (!task.order_statistics) return SS_ERR_ORDER_STATISTICS;
     if (!task.order_statistics_storage) return SS_ERR_STORAGE_POINTER;
-    if (!is_storage(task.integer(task.order_statistics_storage))) return SS_ERR_STORAGE;
+    if (!is_storage(integer(task, task.order_statistics_storage))) return SS_ERR_STORAGE;
   }
   return method & SS_METHOD_FAST ? SS_OK : SS_ERR_METHOD;
 }
@@ -57,8 +57,8 @@ template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, 
   if (const i32 status = check_observations(task)) return status;
   if (const i32 status = check<T>(*task, estimates, method)) return status;
   const bool all = estimates & SS_EST_ORDER_STATISTICS;
-  const i64 n = task->integer(task->observation_count);
-  const i64 count = estimates & SS_EST_QUANTILES ? task->integer(task->quantile_order_count) : 0;
+  const i64 n = integer(*task, task->observation_count);
+  const i64 count = estimates & SS_EST_QUANTILES ? integer(*task, task->quantile_order_count) : 0;
   if (!all && count == 0) return SS_OK;
 
   const T* const orders = task->quantile_orders;

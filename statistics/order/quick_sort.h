@@ -4,18 +4,7 @@
 #include <utility>
 
 #include "statistics/order/series.h"
-#include "statistics/ss_exports.h"
-
-#pragma GCC visibility push(default)
-extern "C" {
-#define SS_DECLARE(P, T)                            \
-  T __kiv##P##QSortSelect(i64 n, T* values, i64 k); \
-  i32 __kiv##P##QSort(i64 n, T* values);            \
-  i32 __kiv##P##QSortStep(i64 n, T* values, i64 stride);
-SS_PRECISIONS(SS_DECLARE)
-#undef SS_DECLARE
-}
-#pragma GCC visibility pop
+#include "statistics/task/task.h"
 
 // The arrays below are pointers or series.
 

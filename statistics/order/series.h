@@ -1,6 +1,6 @@
 // One variable's values among those of all.
 #pragma once
-#include "qor/ss_types.h"
+#include "statistics/task/task.h"
 
 template <class T> class Series {
   T* first_;

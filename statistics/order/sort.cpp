@@ -6,7 +6,7 @@ namespace {
 i32 check(const SSTask& task, u64 method) {
   if (!task.sorted_observations) return SS_ERR_SORTED_OBSERVATIONS;
   if (!task.sorted_storage) return SS_ERR_STORAGE_POINTER;
-  const i64 from = task.integer(task.observation_storage), to = task.integer(task.sorted_storage);
+  const i64 from = integer(task, task.observation_storage), to = integer(task, task.sorted_storage);
   if (static_cast<const char*>(task.sorted_observations) == static_cast<const char*>(task.observations)) {
     if ((from ^ to) & SS_STORAGE_ROWS) return SS_ERR_STORAGE_POINTER;
     if (task.variable_selection) return SS_ERR_SORT_IN_PLACE_SELECTION;
@@ -18,7 +18,7 @@ i32 check(const SSTask& task, u64 method) {
 template <class T> i32 sort(const SSTask* task, u64 method, const SSServices* services) {
   if (const i32 status = check_observations(task)) return status;
   if (const i32 status = check(*task, method)) return status;
-  const i64 n = task->integer(task->observation_count);
+  const i64 n = integer(*task, task->observation_count);
   return for_each_variable<T>(*task, services, [=](i64 place, Series<const T> x, T* values, T* buffer) {
     sort_copy(x, values, buffer, n);
     const Series<T> to = series<T>(*task, task->sorted_observations, task->sorted_storage, place);

@@ -1,14 +1,15 @@
 // The selected variables of a task, each taken by some thread.
 #pragma once
+#include "qor/ss_primitives.h"
 #include "statistics/order/quick_sort.h"
-#include "statistics/primitives/primitives.h"
 #include "support/qor_blas.h"
 #include "support/resources.h"
 
 // Tasks can be made without observations. Whether their storage code is one is another question.
 inline i32 check_observations(const SSTask* task, i64 least_count = 1) {
   if (!task) return SS_ERR_NULL_TASK;
-  if (!task->observation_count || task->integer(task->observation_count) < least_count) return SS_ERR_OBSERVATION_COUNT;
+  if (!task->observation_count || integer(*task, task->observation_count) < least_count)
+    return SS_ERR_OBSERVATION_COUNT;
   if (!task->observations) return SS_ERR_OBSERVATIONS;
   return task->observation_storage ? SS_OK : SS_ERR_STORAGE_POINTER;
 }
@@ -21,14 +22,14 @@ template <class T> bool are_orders(const T* orders, i64 count) {
 
 // Where variable i lies in an array of a task that is stored by a code.
 template <class T> Series<T> series(const SSTask& task, T* array, const void* storage, i64 i) {
-  return {array, (task.integer(storage) & SS_STORAGE_ROWS) != 0, task.integer(task.dimension),
-          task.integer(task.observation_count), i};
+  return {array, (integer(task, storage) & SS_STORAGE_ROWS) != 0, integer(task, task.dimension),
+          integer(task, task.observation_count), i};
 }
 
 // Calls body(place, x, values, buffer) for each selected variable: its place among them, its n observations, and room
 // for two copies.
 template <class T, class Body> i32 for_each_variable(const SSTask& task, const SSServices* services, const Body& body) {
-  const i64 p = task.integer(task.dimension), n = task.integer(task.observation_count);
+  const i64 p = integer(task, task.dimension), n = integer(task, task.observation_count);
   const i64 room = 2 * n * i64(sizeof(T)), affordable = std::max<i64>((i64(1) << 30) / room, 1);
   const Threads threads(services, std::min(p, affordable));
   const Scratch scratch(threads.count() * room + p * i64(sizeof(i64)));
@@ -36,7 +37,7 @@ template <class T, class Body> i32 for_each_variable(const SSTask& task, const S
 
   i64 *const variables = scratch.as<i64>(), count = 0;
   for (i64 i = 0; i < p; ++i) {
-    if (task.selects(i)) variables[count++] = i;
+    if (is_selected(task, i)) variables[count++] = i;
   }
   threads.for_each(count, [&](i64 place, i64 thread) {
     T* const values = reinterpret_cast<T*>(variables + p) + 2 * n * thread;

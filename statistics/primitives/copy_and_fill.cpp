@@ -5,10 +5,13 @@
 #include <cstring>
 #include <iterator>
 
-#include "statistics/primitives/primitives.h"
+#include "qor/ss_primitives.h"
 #include "support/qor_core.h"
 
 namespace {
+
+using u8 = std::uint8_t;
+using u16 = std::uint16_t;
 
 // As many copies of a value as a register holds.
 template <class T> __m256i repeat(const T& value) {

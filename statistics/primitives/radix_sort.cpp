@@ -6,9 +6,12 @@
 #include <numeric>
 #include <type_traits>
 
-#include "statistics/primitives/primitives.h"
+#include "qor/ss_primitives.h"
 
 namespace {
+
+using u8 = std::uint8_t;
+using u16 = std::uint16_t;
 
 template <class T>
 using Bits = std::conditional_t<sizeof(T) == 8, u64,

@@ -15,7 +15,7 @@ i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCent
   if (!scratch) return SS_ERR_NO_MEMORY;
   std::atomic<i32> status = SS_OK;
   threads.for_each(x.p, [&](i64 i, i64 thread) {
-    if (!task.selects(i)) return;
+    if (!is_selected(task, i)) return;
     T* const room = scratch.as<T>() + thread * x.n;
     const bool dense = x.rows || x.p == 1;
     for (i64 j = 0; j < x.n && !dense; ++j) room[j] = x.x[j * x.p + i];
@@ -29,11 +29,11 @@ i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCent
 
 template <class T> i32 absolute_deviations(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
   if (!task) return SS_ERR_NULL_TASK;
-  const i64 p = task->integer(task->dimension), n = task->integer(task->observation_count);
+  const i64 p = integer(*task, task->dimension), n = integer(*task, task->observation_count);
   if (p < 1) return SS_ERR_DIMENSION;
   if (n < 1) return SS_ERR_OBSERVATION_COUNT;
   if (!task->observation_storage) return SS_ERR_STORAGE_POINTER;
-  const i64 storage = task->integer(task->observation_storage);
+  const i64 storage = integer(*task, task->observation_storage);
   if (storage != SS_STORAGE_ROWS && storage != SS_STORAGE_COLUMNS) return SS_ERR_STORAGE;
   if (!task->observations) return SS_ERR_OBSERVATIONS;
   Observations<T> x{task->observations, p, n, storage == SS_STORAGE_ROWS, nullptr};

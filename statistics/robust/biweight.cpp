@@ -2,8 +2,8 @@
 
 #include <cmath>
 
+#include "qor/ss_primitives.h"
 #include "random/distributions/vector_functions.h"
-#include "statistics/robust/chi_square.h"
 
 namespace {
 

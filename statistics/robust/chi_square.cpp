@@ -1,10 +1,9 @@
 // The chi-square distribution, from the regularized incomplete gamma functions P and Q = 1 - P: chi-square's a is half
 // the degrees of freedom, and its x half the value.
-#include "statistics/robust/chi_square.h"
-
 #include <algorithm>
 #include <cmath>
 
+#include "qor/ss_primitives.h"
 #include "random/distributions/vector_functions.h"
 
 namespace {

@@ -1,10 +1,9 @@
 // The rank test and the inverse of covariances.
-#include "statistics/robust/covariance_inverse.h"
-
 #include <algorithm>
 #include <bit>
 #include <cmath>
 
+#include "statistics/task/task.h"
 #include "support/qor_blas.h"
 #include "support/resources.h"
 

@@ -1,8 +1,8 @@
 // The logarithm of the gamma function for statistics: that of vector math, without its reports.
 #include <cmath>
 
+#include "qor/ss_primitives.h"
 #include "random/distributions/vector_functions.h"
-#include "statistics/robust/chi_square.h"
 
 double __kivdLGamma(double x) {
   constexpr double least_overflow = 0x1.754d9278b51a8p+1014, zero = 0;

@@ -1,7 +1,7 @@
 #include "statistics/robust/mahalanobis.h"
 
 #include "statistics/registers.h"
-#include "statistics/ss_exports.h"
+#include "statistics/task/task.h"
 
 namespace {
 
@@ -64,9 +64,9 @@ namespace {
 
 template <class T> i32 distances(const SSTask& task) {
   const SSMahalanobisFields& request = task.mahalanobis;
-  const i64 p = task.integer(task.dimension), n = task.integer(task.observation_count);
-  const i64 first = task.integer(request.first_observation), end = task.integer(request.end_observation);
-  const bool rows = task.integer(task.observation_storage) == SS_STORAGE_ROWS;
+  const i64 p = integer(task, task.dimension), n = integer(task, task.observation_count);
+  const i64 first = integer(task, request.first_observation), end = integer(task, request.end_observation);
+  const bool rows = integer(task, task.observation_storage) == SS_STORAGE_ROWS;
   alignas(32) Buffer<T, 1024 * Lanes<T>::count> room(p * Lanes<T>::count);
   if (!room.data()) return SS_ERR_NO_MEMORY;
   find_distances<T>({task.observations, p, n, rows, nullptr}, {request.centre, request.inverse_covariance}, first, end,

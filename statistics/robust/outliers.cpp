@@ -4,11 +4,11 @@
 #include <bit>
 #include <cmath>
 
+#include "qor/ss_primitives.h"
 #include "statistics/registers.h"
-#include "statistics/robust/chi_square.h"
-#include "statistics/robust/covariance_inverse.h"
 #include "statistics/robust/mahalanobis.h"
 #include "statistics/robust/requests.h"
+#include "statistics/task/task.h"
 
 namespace {
 
@@ -18,7 +18,7 @@ template <class T> struct Parameters {
 
   explicit Parameters(const SSTask& task) {
     const T* const given = task.outlier_params;
-    if (!given || !task.outlier_param_count || task.integer(task.outlier_param_count) != 3) return;
+    if (!given || !task.outlier_param_count || integer(task, task.outlier_param_count) != 3) return;
     starts_from_mean = given[0] >= 1 && given[0] < 2;
     if (!(given[1] > 1 || given[1] < 0)) alpha = given[1];
     if (!(given[2] <= 0)) least_change = given[2];
@@ -27,10 +27,10 @@ template <class T> struct Parameters {
 
 i32 check(const SSTask* task, u64 method) {
   if (!task) return SS_ERR_NULL_TASK;
-  const i64 p = task->integer(task->dimension);
+  const i64 p = integer(*task, task->dimension);
   if (p < 1) return SS_ERR_DIMENSION;
-  if (task->integer(task->observation_count) / 5 < p) return SS_ERR_OBSERVATION_COUNT;
-  const i64 storage = task->observation_storage ? task->integer(task->observation_storage) : 0;
+  if (integer(*task, task->observation_count) / 5 < p) return SS_ERR_OBSERVATION_COUNT;
+  const i64 storage = task->observation_storage ? integer(*task, task->observation_storage) : 0;
   if (storage != SS_STORAGE_ROWS && storage != SS_STORAGE_COLUMNS) return SS_ERR_STORAGE;
   if (!task->outlier_weights) return SS_ERR_OUTLIER_WEIGHTS;
   if (!(method & SS_METHOD_BACON)) return SS_ERR_METHOD;
@@ -125,8 +125,8 @@ template <class T> class Bacon {
 
  public:
   Bacon(const SSTask& task, const SSServices* services)
-      : x_{task.observations, task.integer(task.dimension), task.integer(task.observation_count),
-           task.integer(task.observation_storage) == SS_STORAGE_ROWS, task.weights},
+      : x_{task.observations, integer(task, task.dimension), integer(task, task.observation_count),
+           integer(task, task.observation_storage) == SS_STORAGE_ROWS, task.weights},
         parameters_(task),
         services_(services),
         weights_(task.outlier_weights) {}

@@ -1,7 +1,7 @@
 // What the robust methods ask the other entries for, by tasks of their own. Each returns an SSStatus.
 #pragma once
 #include "statistics/basic/state.h"
-#include "statistics/ss_exports.h"
+#include "statistics/task/task.h"
 #include "support/qor_blas.h"
 
 template <class T> struct OwnTask : SSTask {

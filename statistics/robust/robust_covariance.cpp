@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
+#include "qor/ss_primitives.h"
 #include "statistics/basic/matrix.h"
 #include "statistics/order/quick_sort.h"
 #include "statistics/robust/biweight.h"
-#include "statistics/robust/chi_square.h"
-#include "statistics/robust/covariance_inverse.h"
 #include "statistics/robust/mahalanobis.h"
 #include "statistics/robust/orthogonalized.h"
 #include "statistics/robust/register_sum.h"
 #include "statistics/robust/requests.h"
+#include "statistics/task/task.h"
 
 namespace {
 
@@ -20,10 +20,10 @@ template <class T> struct Parameters {
   i64 repetitions = 100;
 
   explicit Parameters(const SSTask& task) {
-    const T p = T(task.integer(task.dimension)), n = T(task.integer(task.observation_count));
+    const T p = T(integer(task, task.dimension)), n = T(integer(task, task.observation_count));
     breakdown = (n - p) * T(0.5) / n;
     const T* const given = task.robust_params;
-    if (!given || !task.robust_param_count || task.integer(task.robust_param_count) != 4) return;
+    if (!given || !task.robust_param_count || integer(task, task.robust_param_count) != 4) return;
     if (!(given[0] >= breakdown)) breakdown = given[0];
     if (!(given[1] >= 1 || given[1] <= 0)) alpha = given[1];
     if (!(given[2] <= 0)) accuracy = given[2];
@@ -33,16 +33,16 @@ template <class T> struct Parameters {
 
 i32 check(const SSTask* task, u64 method) {
   if (!task) return SS_ERR_NULL_TASK;
-  const i64 p = task->integer(task->dimension);
+  const i64 p = integer(*task, task->dimension);
   if (p < 1) return SS_ERR_DIMENSION;
-  if ((task->integer(task->observation_count) - 1) / 2 < p) return SS_ERR_OBSERVATION_COUNT;
+  if ((integer(*task, task->observation_count) - 1) / 2 < p) return SS_ERR_OBSERVATION_COUNT;
   if (!task->observation_storage) return SS_ERR_STORAGE_POINTER;
-  const i64 storage = task->integer(task->observation_storage);
+  const i64 storage = integer(*task, task->observation_storage);
   if (storage != SS_STORAGE_ROWS && storage != SS_STORAGE_COLUMNS) return SS_ERR_STORAGE;
   if (!task->robust_mean) return SS_ERR_ROBUST_MEAN;
   if (!task->robust_covariance) return SS_ERR_ROBUST_COVARIANCE;
   if (!task->robust_storage) return SS_ERR_STORAGE_POINTER;
-  if (u64(task->integer(task->robust_storage)) > SS_MATRIX_PACKED_U) return SS_ERR_STORAGE;
+  if (u64(integer(*task, task->robust_storage)) > SS_MATRIX_PACKED_U) return SS_ERR_STORAGE;
   if (!(method & SS_METHOD_TBS)) return SS_ERR_METHOD;
   return task->observations ? SS_OK : SS_ERR_OBSERVATIONS;
 }
@@ -118,8 +118,8 @@ template <class T> class Estimator {
 
  public:
   Estimator(const SSTask& task, const SSServices* services)
-      : x_{task.observations, task.integer(task.dimension), task.integer(task.observation_count),
-           task.integer(task.observation_storage) == SS_STORAGE_ROWS, nullptr},
+      : x_{task.observations, integer(task, task.dimension), integer(task, task.observation_count),
+           integer(task, task.observation_storage) == SS_STORAGE_ROWS, nullptr},
         parameters_(task),
         services_(services),
         mean_(task.robust_mean) {}
@@ -143,7 +143,7 @@ template <class T> class Estimator {
 #define SS_DEFINE(P, T)                                                                                 \
   i32 _kiv##P##SSRobustCovariance(SSTask* task, u64, u64 method, const SSServices* services) {          \
     if (const i32 status = check(task, method)) return status;                                          \
-    const i64 p = task->integer(task->dimension), storage = task->integer(task->robust_storage);        \
+    const i64 p = integer(*task, task->dimension), storage = integer(*task, task->robust_storage);      \
     return Estimator<T>(*task, services).find(SymmetricMatrix<T>(task->robust_covariance, p, storage)); \
   }
 SS_PRECISIONS(SS_DEFINE)

@@ -27,18 +27,18 @@ namespace {
 
 template <class T> i32 check(const SSTask* task, u64 method) {
   if (!task) return SS_ERR_NULL_TASK;
-  if (!task->observation_count || task->integer(task->observation_count) < 0) return SS_ERR_OBSERVATION_COUNT;
-  if (task->integer(task->observation_count) > 0) {
+  if (!task->observation_count || integer(*task, task->observation_count) < 0) return SS_ERR_OBSERVATION_COUNT;
+  if (integer(*task, task->observation_count) > 0) {
     if (const i32 status = check_observations(task)) return status;
-    if (!is_storage(task->integer(task->observation_storage))) return SS_ERR_STORAGE;
+    if (!is_storage(integer(*task, task->observation_storage))) return SS_ERR_STORAGE;
   }
   if (!task->stream_quantiles) return SS_ERR_STREAM_QUANTILES;
   if (!task->stream_orders) return SS_ERR_STREAM_ORDERS;
-  if (!task->stream_order_count || task->integer(task->stream_order_count) < 0) return SS_ERR_STREAM_ORDER_COUNT;
+  if (!task->stream_order_count || integer(*task, task->stream_order_count) < 0) return SS_ERR_STREAM_ORDER_COUNT;
   if (!task->stream_param_count) return SS_ERR_STREAM_PARAM_COUNT;
-  if (task->integer(task->stream_param_count) != 1) return SS_ERR_STREAM_PARAM_COUNT_VALUE;
+  if (integer(*task, task->stream_param_count) != 1) return SS_ERR_STREAM_PARAM_COUNT_VALUE;
   const T* const orders = task->stream_orders;
-  if (!are_orders(orders, task->integer(task->stream_order_count))) return SS_ERR_STREAM_ORDER_COUNT;
+  if (!are_orders(orders, integer(*task, task->stream_order_count))) return SS_ERR_STREAM_ORDER_COUNT;
   const T* const epsilon = task->stream_params;
   if (!epsilon) return SS_ERR_STREAM_PARAMS;
   if (!(method & (SS_METHOD_STREAM_COMPUTE | SS_METHOD_STREAM_ADD))) return SS_ERR_METHOD;
@@ -50,11 +50,11 @@ i32 create_state(SSTask& task, i64 p, double epsilon) {
   if (!block) return SS_ERR_NO_MEMORY;
   SSStreamQuantilesState& state = *new (block) SSStreamQuantilesState{p, epsilon};
   for (i64 i = 0; i < p; ++i) {
-    if (task.selects(i)) state.active()[state.active_count++] = i;
+    if (is_selected(task, i)) state.active()[state.active_count++] = i;
   }
   task.stream_state = &state;
-  task.cleanup_routine = __kivSQuantilesFreeBuffers;
-  ++task.cleanup_count;
+  task.cleanup_routines[0] = __kivSQuantilesFreeBuffers;
+  task.cleanup_count = 1;
   return SS_OK;
 }
 
@@ -68,7 +68,7 @@ i32 check_state(SSTask& task, i64 p, double epsilon) {
   if (active == end) return SS_ERR_VARIABLE_SELECTION;
   for (i64 i = 0; i < p; ++i) {
     const bool is_active = active < end && *active == i;
-    if (task.selects(i) && !is_active) return SS_ERR_VARIABLE_SELECTION;
+    if (is_selected(task, i) && !is_active) return SS_ERR_VARIABLE_SELECTION;
     active += is_active;
   }
   return SS_OK;
@@ -92,7 +92,7 @@ template <class T> i32 open_stages(SSStreamQuantilesState& state, i64 n) {
 // All memory comes first, so that a portion is added as a whole or not at all.
 template <class T> i32 add(const SSTask& task, const SSServices* services) {
   SSStreamQuantilesState& state = *task.stream_state;
-  const i64 n = task.integer(task.observation_count);
+  const i64 n = integer(task, task.observation_count);
   if (n == 0 || state.active_count == 0) return SS_OK;
   if (const i32 status = open_stages<T>(state, n)) return status;
   const Threads threads(services, state.active_count);
@@ -132,7 +132,7 @@ template <class T> i32 compute(const SSTask& task) {
     if (stage.added == 0) continue;
     n += stage.added, kept += kept_values(stage), longest = std::max(longest, stage.block_length);
   }
-  const i64 count = task.integer(task.stream_order_count);
+  const i64 count = integer(task, task.stream_order_count);
   if (n == 0 || count == 0) return SS_OK;
   const Scratch scratch((2 * kept + longest) * sizeof(Ranked<T>));
   if (!scratch) return SS_ERR_NO_MEMORY;
@@ -157,7 +157,7 @@ template <class T> i32 compute(const SSTask& task) {
 
 template <class T> i32 stream_quantiles(SSTask* task, u64 method, const SSServices* services) {
   if (const i32 status = check<T>(task, method)) return status;
-  const i64 p = task->integer(task->dimension);
+  const i64 p = integer(*task, task->dimension);
   const double epsilon = *static_cast<const T*>(task->stream_params);
   if (const i32 status = (task->stream_state ? check_state : create_state)(*task, p, epsilon)) return status;
   if (const i32 status = add<T>(*task, services)) return status;

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "statistics/ss_exports.h"
+#include "qor/ss_entries.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 
 #include "core_controls.h"
 #include "qor/kiv_types.h"
-#include "statistics/ss_exports.h"
+#include "qor/ss_entries.h"
 
 namespace {
 

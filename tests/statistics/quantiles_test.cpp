@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "statistics/ss_exports.h"
+#include "statistics/task/task.h"
 
 namespace {
 

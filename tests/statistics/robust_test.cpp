@@ -9,8 +9,8 @@
 
 #include "core_controls.h"
 #include "qor/pux_service.h"
-#include "statistics/robust/chi_square.h"
-#include "statistics/robust/covariance_inverse.h"
+#include "qor/ss_primitives.h"
+#include "statistics/task/task.h"
 
 namespace {
 

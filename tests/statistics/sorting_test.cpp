@@ -8,14 +8,16 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "statistics/order/quick_sort.h"
-#include "statistics/primitives/primitives.h"
+#include "statistics/task/task.h"
 
 // Stands in for the core library's, so that arrays of some MiB exceed the caches.
 static i32 cache_size, cache_status;
 extern "C" int qor_dft_yibGetMaxCacheSizeB(i32* bytes) { return *bytes = cache_size, cache_status; }
 
 namespace {
+
+using u8 = std::uint8_t;
+using u16 = std::uint16_t;
 
 std::mt19937_64 engine;
 

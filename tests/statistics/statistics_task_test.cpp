@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "core_controls.h"
-#include "statistics/ss_exports.h"
+#include "statistics/task/task.h"
 
 namespace {
 
@@ -133,7 +133,7 @@ TEST(StatisticsTask, GivesItsOwnStateBack) {
   SSTask* task;
   ASSERT_EQ(__kivdSSNewTask(&task, &p, nullptr, nullptr, nullptr, nullptr, nullptr, 0), SS_OK);
   task->saved_mean = qor_serv_allocate(8, 128);
-  task->cleanup_routine = [](SSTask* task) { cleaned += task->cleanup_count; };
+  task->cleanup_routines[0] = [](SSTask* task) { cleaned += task->cleanup_count; };
   task->cleanup_count = 1;
   EXPECT_EQ(__kivSSDeleteTask(&task), SS_OK);
   EXPECT_EQ(cleaned, 1);

@@ -1,0 +1,246 @@
+// Summary statistics: create a task, point its parameters at your arrays, call compute entries, delete the task.
+//
+// The letter after `kiv` is the precision of all of a task's arrays: s for float, d for double. A task keeps pointers
+// and copies nothing, so what they point to must outlive their use, and may change between calls. One task serves one
+// call at a time. Every routine returns an SSStatus: SS_ERR_NULL_TASK if it is given no task.
+//
+// Below, p is the number of variables and n that of observations, and parameters go without their prefix SS_PARAM_.
+#pragma once
+#include "qor/ss_types.h"
+#include "qor/threading.h"
+
+// A compute entry. `estimates` holds bits of SSEstimate and `method` those of SSMethod; `services` lends it threads.
+// Beside the statuses that it lists, each entry may return
+//  - for a parameter that it needs and the task lacks, the error of that name; SS_ERR_STORAGE_POINTER for a storage;
+//  - SS_ERR_DIMENSION for p < 1, SS_ERR_OBSERVATION_COUNT for n < 1, SS_ERR_STORAGE for an unknown storage code;
+//  - SS_ERR_METHOD and SS_ERR_NO_MEMORY.
+// "The data" are DIMENSION, OBSERVATION_COUNT, OBSERVATIONS and OBSERVATION_STORAGE. WEIGHTS and VARIABLE_SELECTION
+// count only where they are named. An observation of weight 0 is left out, whatever it holds.
+using SSComputeEntry = i32(SSTask* task, u64 estimates, u64 method, const SSServices* services);
+
+#pragma GCC visibility push(default)
+extern "C" {
+
+// ---- Tasks
+
+// Creates a task and stores it in *task. The arguments become the parameters DIMENSION, OBSERVATION_COUNT,
+// OBSERVATION_STORAGE, OBSERVATIONS, WEIGHTS and VARIABLE_SELECTION; all but p may be null, but x needs n and
+// x_storage. With an integer_width of 0 all integers of the task are i32, with 1 they are i64. Statuses:
+// SS_ERR_DIMENSION, SS_ERR_STORAGE_POINTER, SS_ERR_STORAGE, SS_ERR_OBSERVATION_COUNT, SS_ERR_NO_MEMORY.
+i32 __kivsSSNewTask(SSTask** task, SSIntegers p, SSIntegers n, SSIntegers x_storage, const float* x,
+                    const float* weights, SSIntegers variable_selection, i32 integer_width);
+i32 __kivdSSNewTask(SSTask** task, SSIntegers p, SSIntegers n, SSIntegers x_storage, const double* x,
+                    const double* weights, SSIntegers variable_selection, i32 integer_width);
+
+// Frees a task with all that it owns, and sets *task to null.
+i32 __kivSSDeleteTask(SSTask** task);
+
+// Frees what SSStreamQuantiles keeps in a task, as the task's deletion does. The next call starts a new stream.
+void __kivSQuantilesFreeBuffers(SSTask* task);
+
+// ---- Editors
+
+// Set one SSParameter: an integer or an array of them, or an array of floats or doubles, be it read or written.
+// Statuses: SS_ERR_PARAM_ID for a parameter of the other kind or of none; for a null pointer, the parameter's error.
+i32 __kiviSSEditTask(SSTask* task, i64 parameter, SSIntegers integers);
+i32 __kivsSSEditTask(SSTask* task, i64 parameter, const float* array);
+i32 __kivdSSEditTask(SSTask* task, i64 parameter, const double* array);
+
+// Set the parameters that their arguments are named after. A null pointer leaves its parameter as it is.
+i32 __kivsSSEditMoments(SSTask* task, float* mean, float* raw_moment_2, float* raw_moment_3, float* raw_moment_4,
+                        float* central_moment_2, float* central_moment_3, float* central_moment_4);
+i32 __kivdSSEditMoments(SSTask* task, double* mean, double* raw_moment_2, double* raw_moment_3, double* raw_moment_4,
+                        double* central_moment_2, double* central_moment_3, double* central_moment_4);
+i32 __kivsSSEditSums(SSTask* task, float* sum, float* raw_sum_2, float* raw_sum_3, float* raw_sum_4,
+                     float* central_sum_2, float* central_sum_3, float* central_sum_4);
+i32 __kivdSSEditSums(SSTask* task, double* sum, double* raw_sum_2, double* raw_sum_3, double* raw_sum_4,
+                     double* central_sum_2, double* central_sum_3, double* central_sum_4);
+i32 __kivsSSEditCovCor(SSTask* task, float* mean, float* covariance, SSIntegers covariance_storage, float* correlation,
+                       SSIntegers correlation_storage);
+i32 __kivdSSEditCovCor(SSTask* task, double* mean, double* covariance, SSIntegers covariance_storage,
+                       double* correlation, SSIntegers correlation_storage);
+i32 __kivsSSEditCP(SSTask* task, float* mean, float* sum, float* cross_product, SSIntegers cross_product_storage);
+i32 __kivdSSEditCP(SSTask* task, double* mean, double* sum, double* cross_product, SSIntegers cross_product_storage);
+i32 __kivsSSEditPartialCovCor(SSTask* task, SSIntegers partial_indices, const float* covariance,
+                              SSIntegers covariance_storage, const float* correlation, SSIntegers correlation_storage,
+                              float* partial_covariance, SSIntegers partial_covariance_storage,
+                              float* partial_correlation, SSIntegers partial_correlation_storage);
+i32 __kivdSSEditPartialCovCor(SSTask* task, SSIntegers partial_indices, const double* covariance,
+                              SSIntegers covariance_storage, const double* correlation, SSIntegers correlation_storage,
+                              double* partial_covariance, SSIntegers partial_covariance_storage,
+                              double* partial_correlation, SSIntegers partial_correlation_storage);
+i32 __kivsSSEditQuantiles(SSTask* task, SSIntegers quantile_order_count, const float* quantile_orders, float* quantiles,
+                          float* order_statistics, SSIntegers order_statistics_storage);
+i32 __kivdSSEditQuantiles(SSTask* task, SSIntegers quantile_order_count, const double* quantile_orders,
+                          double* quantiles, double* order_statistics, SSIntegers order_statistics_storage);
+i32 __kivsSSEditStreamQuantiles(SSTask* task, SSIntegers stream_order_count, const float* stream_orders,
+                                float* stream_quantiles, SSIntegers stream_param_count, const float* stream_params);
+i32 __kivdSSEditStreamQuantiles(SSTask* task, SSIntegers stream_order_count, const double* stream_orders,
+                                double* stream_quantiles, SSIntegers stream_param_count, const double* stream_params);
+i32 __kivsSSEditPooledCovariance(SSTask* task, SSIntegers group_indices, float* pooled_mean, float* pooled_covariance,
+                                 SSIntegers group_selection, float* group_means, float* group_covariances);
+i32 __kivdSSEditPooledCovariance(SSTask* task, SSIntegers group_indices, double* pooled_mean, double* pooled_covariance,
+                                 SSIntegers group_selection, double* group_means, double* group_covariances);
+i32 __kivsSSEditRCov(SSTask* task, SSIntegers robust_storage, SSIntegers robust_param_count, const float* robust_params,
+                     float* robust_mean, float* robust_covariance);
+i32 __kivdSSEditRCov(SSTask* task, SSIntegers robust_storage, SSIntegers robust_param_count,
+                     const double* robust_params, double* robust_mean, double* robust_covariance);
+i32 __kivsSSEditOutDetect(SSTask* task, SSIntegers outlier_param_count, const float* outlier_params,
+                          float* outlier_weights);
+i32 __kivdSSEditOutDetect(SSTask* task, SSIntegers outlier_param_count, const double* outlier_params,
+                          double* outlier_weights);
+i32 __kivsSSEditMissingVals(SSTask* task, SSIntegers imputation_param_count, const float* imputation_params,
+                            SSIntegers initial_estimates_count, const float* initial_estimates, SSIntegers prior_count,
+                            const float* prior, SSIntegers simulated_values_count, float* simulated_values,
+                            SSIntegers estimates_count, float* estimates);
+i32 __kivdSSEditMissingVals(SSTask* task, SSIntegers imputation_param_count, const double* imputation_params,
+                            SSIntegers initial_estimates_count, const double* initial_estimates, SSIntegers prior_count,
+                            const double* prior, SSIntegers simulated_values_count, double* simulated_values,
+                            SSIntegers estimates_count, double* estimates);
+i32 __kivsSSEditMtxParametrz(SSTask* task, const float* correlation, SSIntegers correlation_storage,
+                             float* parametrized_correlation, SSIntegers parametrized_correlation_storage);
+i32 __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, SSIntegers correlation_storage,
+                             double* parametrized_correlation, SSIntegers parametrized_correlation_storage);
+
+// ---- Basic statistics
+
+// Moments, sums and matrices of the data, with WEIGHTS and VARIABLE_SELECTION. Each estimate goes to the parameter of
+// its name. With W the sum of the weights w, W2 that of their squares, and D = W - W2 / W (without weights, n - 1):
+//   SUM, RAW_SUM_k        the sum of w x^k; MEAN and RAW_MOMENT_k are that over W
+//   CENTRAL_SUM_k         the sum of w (x - mean)^k; CENTRAL_MOMENT_k, m_k, is that over D for k = 2, else over W
+//   CROSS_PRODUCT         the sum of w (x - mean) (y - mean) for each two variables; COVARIANCE is that over D
+//   CORRELATION           has the variances on its diagonal, not 1
+//   SKEWNESS, KURTOSIS    m_3 / m_2^1.5 and m_4 / m_2^2 - 3
+//   VARIATION             sqrt(m_2) / mean
+//
+// The method is one of:
+//   SS_METHOD_FAST        finds central moments from raw ones, which costs digits where the mean is large
+//   SS_METHOD_ONE_PASS    keeps those digits
+//   SS_METHOD_TWO_PASS    takes the means from MEAN, where the caller or an earlier call has put them
+//   SS_METHOD_SUMS        reads no observations: it finds moments from the sums of their names, covariance and
+//                         correlation from CROSS_PRODUCT, and takes W from ACCUMULATED_WEIGHTS, or else n
+//
+// An estimate also needs, and writes, the arrays that it is built on. From observations: all that is central needs
+// MEAN; a central moment (by the fast method also a central sum) needs the raw moments up to its order; skewness,
+// kurtosis and variation need the central moments of their formulas. A matrix needs its storage code.
+//
+// Data in portions: give the task ACCUMULATED_WEIGHTS of {0, 0}, and ask for the same estimates of the same variables
+// with each portion. Each call goes on from the results in the arrays. To continue a central sum of order 3 or 4 the
+// one-pass method needs the arrays of the lower ones, and keeps them up to date; without them it returns
+// SS_ERR_CENTRAL_SUM_2 or SS_ERR_CENTRAL_SUM_3. The two-pass method needs the mean of all portions in each call, or
+// in each the mean of the portions so far.
+SSComputeEntry _kivsSSBasic, _kivdSSBasic;
+
+// SS_EST_MINIMUM and SS_EST_MAXIMUM of the data, with VARIABLE_SELECTION, by SS_METHOD_FAST or SS_METHOD_ONE_PASS. It
+// goes on from what MINIMUM and MAXIMUM hold: fill them first, with infinities or with an observation. NaNs among the
+// observations are passed over. With p < 1 or n < 1 it does nothing, and succeeds.
+SSComputeEntry _kivsSSMinmax, _kivdSSMinmax;
+
+// ---- Order statistics
+
+// Of the data, with VARIABLE_SELECTION, by SS_METHOD_FAST. The selected variables' results stand without gaps.
+//   SS_EST_QUANTILES         for each variable, QUANTILES gets a value for each of the QUANTILE_ORDER_COUNT
+//                            QUANTILE_ORDERS q: that at position q (n - 1) of the sorted values, interpolated linearly
+//   SS_EST_ORDER_STATISTICS  ORDER_STATISTICS gets the sorted values, in the layout of ORDER_STATISTICS_STORAGE
+// Statuses: SS_ERR_QUANTILE_ORDER_COUNT also for an order outside [0, 1].
+SSComputeEntry _kivsSSQuantiles, _kivdSSQuantiles;
+
+// Sorts each variable of the data, with VARIABLE_SELECTION, by SS_METHOD_RADIX. The selected ones go without gaps to
+// SORTED_OBSERVATIONS, in the layout of SORTED_STORAGE. That array may be OBSERVATIONS itself.
+// Statuses, in place: SS_ERR_STORAGE_POINTER if the layouts differ, SS_ERR_SORT_IN_PLACE_SELECTION with a selection.
+SSComputeEntry _kivsSSSort, _kivdSSSort;
+
+// For each variable of the data, QUANTILES gets the value at which WEIGHTS, which it needs, reach the share
+// QUANTILE_ORDERS[0] of their sum: with 0.5, the weighted median. Reads neither `estimates` nor `method`.
+SSComputeEntry _kivsSSWMedian, _kivdSSWMedian;
+
+// Approximate quantiles of data that come in portions, by Zhang and Wang's method, with the first call's
+// VARIABLE_SELECTION. SS_METHOD_STREAM_ADD adds a portion, where n may be 0, to a summary that the task keeps.
+// SS_METHOD_STREAM_COMPUTE then also writes to STREAM_QUANTILES, for each selected variable, a value for each of the
+// STREAM_ORDER_COUNT STREAM_ORDERS. STREAM_PARAM_COUNT is 1, and STREAM_PARAMS[0] is epsilon in (0, 1]: the error
+// allowed in a rank, as a share of all observations. Both methods need all of these parameters.
+// Statuses: SS_ERR_STREAM_PARAM_COUNT_VALUE, SS_ERR_STREAM_EPSILON, SS_ERR_STREAM_ORDER_COUNT also for an order outside
+// [0, 1]; SS_ERR_DIMENSION, SS_ERR_STREAM_EPSILON or SS_ERR_VARIABLE_SELECTION for a change since the first call.
+SSComputeEntry _kivsSSStreamQuantiles, _kivdSSStreamQuantiles;
+
+// ---- Covariances
+
+// Of the data in groups, with WEIGHTS and VARIABLE_SELECTION, by SS_METHOD_ONE_PASS. GROUP_INDICES holds each
+// observation's group, from 0 on; a number may stay unused.
+//   SS_EST_POOLED_MEAN        POOLED_MEAN
+//   SS_EST_POOLED_COVARIANCE  that and POOLED_COVARIANCE, the covariance within the groups, by POOLED_STORAGE
+//   SS_EST_GROUP_MEANS        GROUP_MEANS: p values for each group whose integer in GROUP_SELECTION is 1, not 0
+//   SS_EST_GROUP_COVARIANCE   those and GROUP_COVARIANCES: a matrix for each of them, by GROUP_STORAGE
+// A packed matrix holds the selected variables without gaps. The results of a group without weight are NaNs.
+// Statuses: SS_ERR_GROUP_INDICES also without GROUP_SELECTION; SS_ERR_GROUP_INDEX_VALUE.
+SSComputeEntry _kivsSSPooledCovariance, _kivdSSPooledCovariance;
+
+// SS_EST_PARTIAL_COVARIANCE and SS_EST_PARTIAL_CORRELATION, by SS_METHOD_FAST: of the variables whose integer in
+// PARTIAL_INDICES is 1, with those held fixed whose integer is -1. Reads DIMENSION and COVARIANCE, or else CORRELATION.
+// Both correlations have the variances on their diagonal. Each matrix needs its storage code.
+// Statuses: SS_ERR_PARTIAL_DIMENSION, also for p < 1; SS_ERR_PARTIAL_POTRF, SS_ERR_PARTIAL_POTRI.
+SSComputeEntry _kivsSSPartialCovariance, _kivdSSPartialCovariance;
+
+// Makes CORRELATION positive definite, by SS_METHOD_CORRELATION_SPECTRAL: it raises the eigenvalues that are too small.
+// Reads DIMENSION. The result has a diagonal of 1 and goes to PARAMETRIZED_CORRELATION, which may be the same array.
+// Each matrix needs its storage code.
+// Statuses: SS_WARN_CORRELATION_UNCHANGED, SS_ERR_CORRELATION_REPAIR, SS_ERR_EIGEN_PARAMETRIZATION.
+SSComputeEntry _kivsSSCorParametrization, _kivdSSCorParametrization;
+
+// ---- Robust methods
+
+// Of the data, with VARIABLE_SELECTION, and without a scale factor:
+//   SS_EST_MEDIAN_ABS_DEVIATION  the median of |x - median|, by SS_METHOD_FAST
+//   SS_EST_MEAN_ABS_DEVIATION    the mean of |x - mean|, with WEIGHTS, by SS_METHOD_FAST; or by SS_METHOD_TWO_PASS,
+//                                about MEAN
+SSComputeEntry _kivsSSMAD, _kivdSSMAD;
+
+// Finds outliers among the data, with WEIGHTS, by SS_METHOD_BACON. OUTLIER_WEIGHTS gets 0 for each outlier, and its
+// weight for each other observation. If OUTLIER_PARAM_COUNT is 3, OUTLIER_PARAMS are:
+//   the start, one of SS_BACON_INIT_* (by default the medians);
+//   alpha, about the share of normal observations that is taken for outliers (0.05);
+//   the relative change in the number of the others below which the search ends (0.005).
+// Statuses: SS_ERR_OBSERVATION_COUNT for n < 5 p; SS_ERR_STORAGE also without the code; SS_ERR_TOO_FEW_INLIERS;
+// SS_ERR_COVARIANCE_RANK, SS_ERR_EIGEN_RANK, SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
+SSComputeEntry _kivsSSOutliersDetection, _kivdSSOutliersDetection;
+
+// ROBUST_MEAN and ROBUST_COVARIANCE of the data, by SS_METHOD_TBS. The matrix needs ROBUST_STORAGE. If
+// ROBUST_PARAM_COUNT is 4, ROBUST_PARAMS are:
+//   the breakdown point, which is the share of outliers that it stands (by default, and at most, (n - p) / 2 n);
+//   the probability that a normal observation gets no weight (0.001);
+//   the change of the weights at which the iteration ends (0.001), and the most iterations (100).
+// Statuses: SS_ERR_OBSERVATION_COUNT for n <= 2 p; SS_ERR_TOO_FEW_INLIERS; SS_ERR_EIGEN_OGK, SS_ERR_COVARIANCE_RANK,
+// SS_ERR_EIGEN_RANK, SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
+SSComputeEntry _kivsSSRobustCovariance, _kivdSSRobustCovariance;
+
+// Mahalanobis distances, as the task's field `mahalanobis` asks: of the data's observations x from `first_observation`
+// to before `end_observation`, `distances` gets the root of (x - centre)' S (x - centre). S is `inverse_covariance`, a
+// full matrix of which the upper triangle is read. Reads neither `estimates` nor `method`.
+// Statuses: SS_ERR_OBSERVATION_COUNT for the range, SS_ERR_MEAN for the centre, SS_ERR_COVARIANCE for S,
+// SS_ERR_OUTLIER_WEIGHTS for the distances.
+SSComputeEntry _kivsSSMahDistance, _kivdSSMahDistance;
+
+// Imputes the observations that are SS_MISSING_VALUE under a normal model, by SS_METHOD_MULTIPLE_IMPUTATION: the EM
+// algorithm, then data augmentation. Every call draws the same random numbers. IMPUTATION_PARAM_COUNT is 5, and
+// IMPUTATION_PARAMS are:
+//   the most iterations of EM (0 for 50), the iterations D of each imputation (0 for 30), EM's accuracy (0 for 0.001),
+//   the number m of imputations, and the number M of missing values.
+// A record is a mean and the upper triangle of a covariance by rows, p (p + 3) / 2 values. One result at least is
+// needed:
+//   SIMULATED_VALUES   M values for each imputation, by observation, then by variable; SIMULATED_VALUES_COUNT is M m
+//   ESTIMATES          a record for each of the m D iterations; ESTIMATES_COUNT is their length
+// Optional are INITIAL_ESTIMATES, the record that EM starts from, and PRIOR: a mean, its weight, the degrees of freedom
+// and the upper triangle of a scale matrix. PRIOR_COUNT is its length.
+//
+// Two things that a caller must know:
+//  - Each iteration takes its posterior as the next one's prior, as if the data had been seen once more. So the means
+//    and covariances drawn settle down, and the imputations scatter less than their uncertainty would have it.
+//  - The float entry writes the last imputation into OBSERVATIONS, although they were passed as const. They must be
+//    writable, and no value is missing afterwards. The double entry only reads them.
+//
+// Statuses: SS_ERR_STORAGE also without the code; SS_ERR_IMPUTATION_PARAM_COUNT_VALUE, SS_ERR_NO_IMPUTATION_OUTPUT,
+// SS_ERR_MISSING_COUNT, SS_ERR_IMPUTATION_COUNT, SS_ERR_SIMULATED_VALUES_LENGTH, SS_ERR_ESTIMATES_LENGTH;
+// SS_ERR_IMPUTATION_LAPACK to SS_ERR_POSTERIOR_INVERSE; the status of a random stream that couldn't be created.
+SSComputeEntry _kivsSSMissingValues, _kivdSSMissingValues;
+}
+#pragma GCC visibility pop

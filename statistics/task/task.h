@@ -1,0 +1,17 @@
+// How the entries read a task.
+#pragma once
+#include "qor/ss_entries.h"
+#include "qor/ss_primitives.h"
+
+// Calls M(P, T) for each precision T and its letter P in the names.
+#define SS_PRECISIONS(M) M(s, float) M(d, double)
+
+// An integer parameter, or element i of an array of them.
+inline i64 integer(const SSTask& task, SSIntegers parameter, i64 i = 0) {
+  return task.integer_width ? static_cast<const i64*>(parameter)[i] : static_cast<const i32*>(parameter)[i];
+}
+
+// Is variable i to be processed? Of its entry only the low 32 bits count.
+inline bool is_selected(const SSTask& task, i64 i) {
+  return !task.variable_selection || i32(integer(task, task.variable_selection, i)) != 0;
+}
