@@ -12,34 +12,35 @@ consteval int slot_of(const char* tag) { return tag[2] == 'L' ? 0 : tag[2] == 'H
 
 template <class F> F with_scalar(typename F::A b) {
   F f{};
-  return f.b = b, f;
+  f.b = b;
+  return f;
 }
 
 #define PUX_UNARY(function, tag, F)                                                                                 \
   PUX_KERNEL(function, tag,                                                                                         \
-    (int n, const F::A* a, F::R* r), Kernel<F>::run<Dense>(n, {}, {{a}}, {{r}}),                                    \
-    (int n, const F::A* a, int inca, F::R* r, int incr), Kernel<F>::run<Strided>(n, {}, {{a, inca}}, {{r, incr}}),  \
+    (int n, const F::A* a, F::R* r), (Kernel<F, Dense>::run(n, {}, {a}, {r})),                                      \
+    (int n, const F::A* a, int inca, F::R* r, int incr), (Kernel<F, Strided>::run(n, {}, {a, inca}, {r, incr})),    \
     F::hands_over && inca == 1 && incr == 1, (n, a, r))
 
 #define PUX_BINARY(function, tag, F)                                                                                \
   PUX_KERNEL(function, tag,                                                                                         \
-    (int n, const F::A* a, const F::A* b, F::R* r), Kernel<F>::run<Dense>(n, {}, {{a}, {b}}, {{r}}),                \
+    (int n, const F::A* a, const F::A* b, F::R* r), (Kernel<F, Dense>::run(n, {}, {a}, {b}, {r})),                  \
     (int n, const F::A* a, int inca, const F::A* b, int incb, F::R* r, int incr),                                   \
-    Kernel<F>::run<Strided>(n, {}, {{a, inca}, {b, incb}}, {{r, incr}}),                                            \
+    (Kernel<F, Strided>::run(n, {}, {a, inca}, {b, incb}, {r, incr})),                                              \
     F::hands_over && inca == 1 && incb == 1 && incr == 1, (n, a, b, r))
 
 #define PUX_SCALAR(function, tag, F)                                                                                \
   PUX_KERNEL(function, tag,                                                                                         \
-    (int n, const F::A* a, F::A b, F::R* r), Kernel<F>::run<Dense>(n, with_scalar<F>(b), {{a}}, {{r}}),             \
+    (int n, const F::A* a, F::A b, F::R* r), (Kernel<F, Dense>::run(n, with_scalar<F>(b), {a}, {r})),               \
     (int n, const F::A* a, int inca, F::A b, F::R* r, int incr),                                                    \
-    Kernel<F>::run<Strided>(n, with_scalar<F>(b), {{a, inca}}, {{r, incr}}),                                        \
+    (Kernel<F, Strided>::run(n, with_scalar<F>(b), {a, inca}, {r, incr})),                                          \
     F::hands_over && inca == 1 && incr == 1, (n, a, b, r))
 
 #define PUX_TWO_RESULTS(function, tag, F)                                                                           \
   PUX_KERNEL(function, tag,                                                                                         \
-    (int n, const F::A* a, F::R* r1, F::R* r2), Kernel<F>::run<Dense>(n, {}, {{a}}, {{r1}, {r2}}),                  \
+    (int n, const F::A* a, F::R* r1, F::R* r2), (Kernel<F, Dense>::run(n, {}, {a}, {r1}, {r2})),                    \
     (int n, const F::A* a, int inca, F::R* r1, int incr1, F::R* r2, int incr2),                                     \
-    Kernel<F>::run<Strided>(n, {}, {{a, inca}}, {{r1, incr1}, {r2, incr2}}),                                        \
+    (Kernel<F, Strided>::run(n, {}, {a, inca}, {r1, incr1}, {r2, incr2})),                                          \
     inca == 1 && incr1 == 1 && incr2 == 1, (n, a, r1, r2))
 
 // A function whose one kernel serves every accuracy, exported in `form`, with its record.
@@ -48,12 +49,12 @@ template <class F> F with_scalar(typename F::A b) {
 
 // Both forms of a kernel: parameters and body. A strided call with unit increments goes to the dense kernel that the
 // function's record holds for the same accuracy.
-#define PUX_KERNEL(function, tag, dense, run_dense, strided, run_strided, unit, arguments)                           \
+#define PUX_KERNEL(function, tag, dense, run_dense, strided, run_strided, unit, arguments)                          \
   extern "C" {                                                                                                      \
   PUX_EXPORT extern PuxTTable<void dense> qor_pux_kernel_##function##_ttab;                                         \
-  PUX_EXPORT void qor_pux_kernel_##function##_##tag dense { run_dense; }                                            \
-  PUX_EXPORT void qor_pux_kernel_##function##I_##tag strided {                                                      \
-    if (unit) return qor_pux_kernel_##function##_ttab.kernel[slot_of(#tag)] arguments;                                \
+  [[gnu::flatten]] PUX_EXPORT void qor_pux_kernel_##function##_##tag dense { run_dense; }                           \
+  [[gnu::flatten]] PUX_EXPORT void qor_pux_kernel_##function##I_##tag strided {                                     \
+    if (unit) return qor_pux_kernel_##function##_ttab.kernel[slot_of(#tag)] arguments;                              \
     run_strided;                                                                                                    \
   }                                                                                                                 \
   }

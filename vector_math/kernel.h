@@ -1,244 +1,249 @@
 // The kernel frame: everything that the elementwise kernels share. A function supplies its maths,
 //
-//   struct ExpHA : Unary<double> {
+//   struct DExpHA : Unary<double> {
 //     static constexpr char name[] = "vdExp";   // for reports
-//     L4 lanes(D4 x, D4& y) const;              // one register; returns the lanes it can't do
-//     L4 slow_lanes(D4 x, D4& y) const;         // may try those again; returns what it can't do either
-//     int rare(double x, double& y) const;      // one element that is left, y as lanes() has it; returns its status
+//     L4 lanes(D4 x, D4& y) const;              // one register; returns the mask of the lanes that it can't do
+//     int rare(double x, double& y) const;      // one of those lanes, y as lanes() left it; returns its status
 //   };
 //
-// and Kernel<ExpHA> runs it over dense or strided arrays: floating-point environment, blocks, tails, rare lanes in
-// order, reports. A function whose lanes() can do everything returns nothing from it and has no rare(); one that never
-// reports has no name, and its rare() returns nothing. One that has no lanes() does every element in rare(). Scalar
-// arguments are members of the function object. If it has elsewhere(n, in, out), that may do a whole call in another
-// way, before the environment is set.
+// and Kernel<DExpHA, Dense> or Kernel<DExpHA, Strided> runs it over arrays: floating-point environment, blocks, tails,
+// rare lanes in order, reports.
 //
-// The element types of arguments and results may differ. Complex elements come as a register of real parts and one of
-// imaginary parts (Complex<V> in lanes.h).
+// A function whose lanes() can do everything returns nothing from it and has no rare(). One that never reports has no
+// name, and its rare() returns nothing. Scalar arguments are members of the function object. Complex elements come as
+// a register of real parts and one of imaginary parts (Complex<V> in lanes.h). Further choices stand in Function.
 #pragma once
 #include <algorithm>
+#include <array>
 #include <bit>
-#include <tuple>
+#include <optional>
 #include <type_traits>
 
+#include "vector_math/arrays.h"
 #include "vector_math/environment.h"
 #include "vector_math/lanes.h"
 
 template <class T, class... More> struct Types { using First = T; };
 
-// The element types of a function's argument and result arrays.
+// The element types of a function's argument and result arrays, and the choices that it may declare anew.
 template <class Args, class Res> struct Function {
   using Arguments = Args;
   using Results = Res;
   using A = typename Args::First;
   using R = typename Res::First;
+
   template <class T> using Lanes = ::Lanes<T>;  // the form in which lanes() takes elements of type T
   using Environment = FpEnvironment;
   static constexpr bool hands_over = true;  // a strided call with unit increments goes to the dense kernel
-  static constexpr double fill = 0.75;      // what idle lanes of a dense tail compute: never special
   static constexpr int together = 4;        // registers of each array in flight: they hide each other's latencies
+
+  // What the idle lanes of a dense, real tail compute. Without such a value, and in all other tails, they repeat a live
+  // element, and so raise no flag of their own.
+  static constexpr std::optional<double> fill = 0.75;
+
+  // The optional members. Each is announced here, so that a misspelt one doesn't compile.
+  static constexpr bool has_lanes = true;        // false: rare() does every element
+  static constexpr bool has_slow_lanes = false;  // slow_lanes(), of the form of lanes(), tries the rare lanes again
+  static constexpr bool has_shortcut = false;    // shortcut(n, arrays...) may do a whole call, and then returns true;
+                                                 // it runs before the environment is set
 };
 template <class T> using Unary = Function<Types<T>, Types<T>>;
 template <class T> using Binary = Function<Types<T, T>, Types<T>>;
 template <class T> using TwoResults = Function<Types<T>, Types<T, T>>;
 template <class T> struct WithScalar : Unary<T> { T b; };  // a second argument, the same for all elements
 
-template <class T> struct Dense {
-  T* base;
-  T& operator[](i64 i) const { return base[i]; }
-};
-template <class T> struct Strided {
-  T* base;
-  int step;
-  T& operator[](i64 i) const { return base[i * step]; }
-};
+template <class F, template <class> class Array, class = typename F::Arguments, class = typename F::Results>
+class Kernel;
 
-// The error reporter of an array's element type and form.
-inline constexpr auto reporter(Dense<float>) { return qor_pux_kernel_sError; }
-inline constexpr auto reporter(Dense<double>) { return qor_pux_kernel_dError; }
-inline constexpr auto reporter(Dense<PuxComplex8>) { return qor_pux_kernel_cError; }
-inline constexpr auto reporter(Dense<PuxComplex16>) { return qor_pux_kernel_zError; }
-inline constexpr auto reporter(Strided<float>) { return qor_pux_kernel_sErrorI; }
-inline constexpr auto reporter(Strided<double>) { return qor_pux_kernel_dErrorI; }
-inline constexpr auto reporter(Strided<PuxComplex8>) { return qor_pux_kernel_cErrorI; }
-inline constexpr auto reporter(Strided<PuxComplex16>) { return qor_pux_kernel_zErrorI; }
-
-// Reports element i. A function of one argument or one result passes it twice.
-template <class In, class Out> void report(int status, i64 i, const In& in, const Out& out, const char* name) {
-  auto a = std::get<0>(in), b = std::get<std::tuple_size_v<In> - 1>(in);
-  auto r = std::get<0>(out), s = std::get<std::tuple_size_v<Out> - 1>(out);
-  if constexpr (requires { a.step; })
-    reporter(r)(status, int(i), a.base, a.step, b.base, b.step, r.base, r.step, s.base, s.step, name);
-  else
-    reporter(r)(status, int(i), a.base, b.base, r.base, s.base, name);
-}
-
-template <class F, class Args = typename F::Arguments, class Results = typename F::Results> class Kernel;
-
-template <class F, class... A, class... R> class Kernel<F, Types<A...>, Types<R...>> {
+// Throughout, `in` and `out` are the arrays, x and y their registers, and i is the index of the first element.
+//
+// The exported kernel inlines the whole common path (gnu::flatten), and the outlined paths for rare lanes get copies:
+// so nothing has its address taken, and all of it stays in the processor's registers.
+template <class F, template <class> class Array, class... A, class... R>
+class Kernel<F, Array, Types<A...>, Types<R...>> {
   template <class T> using Lanes = typename F::template Lanes<T>;
   template <class T> using Register = typename Lanes<T>::Register;
-  using Element = std::tuple_element_t<0, std::tuple<A...>>;
-  using Mask = typename Lanes<Element>::Mask;
-  static constexpr int L = Lanes<Element>::count;
-  static constexpr int together = F::together;
-  static constexpr bool has_rare = requires { &F::rare; };
+  template <class T> using Block = std::array<Register<T>, F::together>;
+  using ArgumentLanes = Lanes<typename F::Arguments::First>;
+  using Mask = typename ArgumentLanes::Mask;
+  static constexpr int width = ArgumentLanes::count;  // elements in a register
+
+  static_assert(F::has_lanes == requires(F f, Register<A>... x, Register<R>... y) { f.lanes(x..., y...); });
+  static_assert(F::has_slow_lanes == requires(F f, Register<A>... x, Register<R>... y) { f.slow_lanes(x..., y...); });
+  static_assert(F::has_shortcut ==
+                requires(F f, Array<const A>... in, Array<R>... out) { f.shortcut(0, in..., out...); });
+  static constexpr bool lanes_do_all = requires(F f, Register<A>... x, Register<R>... y) {
+    { f.lanes(x..., y...) } -> std::same_as<void>;
+  };
 
  public:
-  // All but the cold parts, which take copies, is inlined: the arrays' addresses stay in registers across stores.
-  template <template <class> class Array>
-  [[gnu::always_inline]] static void run(int n, F f, std::tuple<Array<const A>...> in, std::tuple<Array<R>...> out) {
-    if constexpr (requires { f.elsewhere(n, std::get<0>(in), std::get<0>(out)); })
-      if (f.elsewhere(n, std::get<0>(in), std::get<0>(out))) return;
+  static void run(int n, F f, Array<const A>... in, Array<R>... out) {
+    if constexpr (F::has_shortcut)
+      if (f.shortcut(n, in..., out...)) return;
     typename F::Environment environment;
-    if constexpr (!std::is_empty_v<F>) asm volatile("" : "+m"(f));  // nor is a scalar argument used before it
-    elements(n, f, in, out);
+    if constexpr (!std::is_empty_v<F>) asm volatile("" : "+m"(f));  // no scalar argument is used before this point
+    elements(n, f, in..., out...);
   }
 
   // The same for a caller that has set the environment.
-  template <template <class> class Array>
-  [[gnu::always_inline]] static void elements(int n, const F& f, std::tuple<Array<const A>...> in,
-                                              std::tuple<Array<R>...> out) {
+  static void elements(int n, const F& f, Array<const A>... in, Array<R>... out) {
     i64 i = 0;
-    if constexpr (requires(Register<A>... x, Register<R>... y) { f.lanes(x..., y...); }) {
-      if constexpr (together > 1)
-        for (; i + together * L <= n; i += together * L) block(f, in, out, i);
-      for (; i < n; i += L) one(f, in, out, i, int(std::min<i64>(n - i, L)));
+    if constexpr (F::has_lanes) {
+      if constexpr (F::together > 1)
+        for (; i + F::together * width <= n; i += F::together * width) block(f, in..., out..., i, Block<R>()...);
+      for (; i < n; i += width) {
+        int live = int(std::min<i64>(n - i, width));
+        one_register(f, in..., out..., i, live, load(in, i, live)..., Register<R>()...);
+      }
     } else {
-      for (; i < n; ++i) single(f, in, out, i);
+      for (; i < n; ++i) one_element(f, in..., out..., i, R()...);
     }
   }
 
  private:
-  // An element of a function without lanes().
-  template <class In, class Out>
-  [[gnu::always_inline]] static void single(const F& f, const In& in, const Out& out, i64 i) {
-    [&]<std::size_t... a, std::size_t... r>(std::index_sequence<a...>, std::index_sequence<r...>)
-        __attribute__((always_inline)) {
-      std::tuple<R...> result;
-      int status = f.rare(std::get<a>(in)[i]..., std::get<r>(result)...);
-      ((std::get<r>(out)[i] = std::get<r>(result)), ...);
+  static void block(const F& f, Array<const A>... in, Array<R>... out, i64 i, Block<R>... y) {
+    Mask rare{};
+#pragma GCC unroll 8
+    for (int k = 0; k < F::together; ++k) rare |= compute(f, load(in, i + k * width)..., y[k]...);
+    if constexpr (!lanes_do_all)
+      if (bits(rare)) [[unlikely]]
+        return rare_block(f, in..., out..., i, copied<R>(y)...);
+#pragma GCC unroll 8
+    for (int k = 0; k < F::together; ++k) (store(out, i + k * width, y[k]), ...);
+  }
+
+  // Only the first `live` lanes count.
+  static void one_register(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, Register<A>... x,
+                           Register<R>... y) {
+    Mask rare = compute(f, x..., y...);
+    finish(f, in..., out..., i, live, rare, x..., y...);
+  }
+
+  static void one_element(const F& f, Array<const A>... in, Array<R>... out, i64 i, R... y) {
+    if constexpr (reports) {
+      int status = f.rare(in[i]..., y...);
+      ((out[i] = y), ...);
       if (status) [[unlikely]]
-        report(status, i, in, out, F::name);
+        report(status, i, std::array{in...}, std::array{out...}, F::name);
+    } else {
+      f.rare(in[i]..., y...);
+      ((out[i] = y), ...);
     }
-    (std::index_sequence_for<A...>{}, std::index_sequence_for<R...>{});
   }
 
-  // Whole registers. If any holds a rare lane, they go one by one instead.
-  template <class In, class Out>
-  [[gnu::always_inline]] static void block(const F& f, const In& in, const Out& out, i64 i) {
-    [&]<std::size_t... a, std::size_t... r>(std::index_sequence<a...>, std::index_sequence<r...>)
-        __attribute__((always_inline)) {
-      std::tuple<Register<A>[together]...> x;
-      std::tuple<Register<R>[together]...> y;
-      Mask rare{};
-#pragma GCC unroll 8
-      for (int k = 0; k < together; ++k) {
-        ((std::get<a>(x)[k] = load(std::get<a>(in), i + k * L, L)), ...);
-        if constexpr (has_rare)
-          rare |= f.lanes(std::get<a>(x)[k]..., std::get<r>(y)[k]...);
-        else
-          f.lanes(std::get<a>(x)[k]..., std::get<r>(y)[k]...);
-      }
-      if (has_rare && bits(rare)) [[unlikely]]
-        return one_by_one(f, in, out, i, y);
-#pragma GCC unroll 8
-      for (int k = 0; k < together; ++k) (store(std::get<r>(out), i + k * L, L, std::get<r>(y)[k]), ...);
+  static Mask compute(const F& f, Register<A>... x, Register<R>&... y) {
+    if constexpr (lanes_do_all) {
+      f.lanes(x..., y...);
+      return Mask{};
+    } else {
+      return f.lanes(x..., y...);
     }
-    (std::index_sequence_for<A...>{}, std::index_sequence_for<R...>{});
   }
 
-  template <class In, class Out>
-  [[gnu::noinline]] static void one_by_one(F f, In in, Out out, i64 i, std::tuple<Register<R>[together]...> y) {
-    [&]<std::size_t... r>(std::index_sequence<r...>) {
-      for (int k = 0; k < together; ++k) one<true>(f, in, out, i + k * L, L, {std::get<r>(y)[k]...});
-    }
-    (std::index_sequence_for<R...>{});
+  static void finish(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, Mask rare, Register<A>... x,
+                     Register<R>... y) {
+    if constexpr (!lanes_do_all)
+      if (bits(rare)) [[unlikely]]
+        return rare_register(f, in..., out..., i, live, rare, x..., y...);
+    (store(out, i, y, live), ...);
   }
 
-  // One register, of which the first `live` lanes count. If the results are known, the compiler leaves of lanes() only
-  // what tells the rare lanes.
-  template <bool known = false, class In, class Out>
-  [[gnu::always_inline]] static void one(const F& f, const In& in, const Out& out, i64 i, int live,
-                                         std::tuple<Register<R>...> results = std::tuple<Register<R>...>()) {
-    [&]<std::size_t... a, std::size_t... r>(std::index_sequence<a...>, std::index_sequence<r...>)
-        __attribute__((always_inline)) {
-      std::tuple<Register<A>...> x{load(std::get<a>(in), i, live)...};
-      std::tuple<Register<R>...> y;
-      if constexpr (has_rare) {
-        Mask rare = f.lanes(std::get<a>(x)..., std::get<r>(y)...);
-        if (known) y = results;
-        if (bits(rare)) [[unlikely]]
-          return rescue(f, in, out, i, live, rare, std::get<a>(x)..., std::get<r>(y)...);
-      } else {
-        f.lanes(std::get<a>(x)..., std::get<r>(y)...);
-      }
-      (store(std::get<r>(out), i, live, std::get<r>(y)), ...);
-    }
-    (std::index_sequence_for<A...>{}, std::index_sequence_for<R...>{});
-  }
+  // Rare lanes
 
-  // The lanes that F::lanes left over, lowest first. A reported one is stored before the report and read back after
-  // it, so that the report sees the result and may change it.
-  template <class In, class Out>
-  [[gnu::noinline]] static void rescue(F f, In in, Out out, i64 i, int live, Mask left, Register<A>... x,
-                                       Register<R>... y) {
-    [&]<std::size_t... a, std::size_t... r>(std::index_sequence<a...>, std::index_sequence<r...>) {
-      if constexpr (requires { &F::slow_lanes; }) {
-        std::tuple<Register<R>...> slow;
-        Mask still = f.slow_lanes(x..., std::get<r>(slow)...);
-        ((y = select(left, std::get<r>(slow), y)), ...);
-        left &= still;
-      }
-      std::tuple<Elements<A>...> arguments{x...};
-      std::tuple<Elements<R>...> results{y...};
-      constexpr int width = sizeof(Mask) / sizeof(left[0]) / L;  // bits of an element
-      for (unsigned rare = bits(left) & ((1u << live * width) - 1); rare;) {
-        int k = std::countr_zero(rare) / width;
-        rare &= ~0u << (k + 1) * width;
-        auto compute = [&] { return f.rare(std::get<a>(arguments).at[k]..., std::get<r>(results).at[k]...); };
-        if constexpr (std::is_void_v<decltype(compute())>) {
-          compute();
-        } else if (int status = compute()) {
-          ((std::get<r>(out)[i + k] = std::get<r>(results).at[k]), ...);
-          report(status, i + k, in, out, F::name);
-          ((std::get<r>(results).at[k] = std::get<r>(out)[i + k]), ...);
-        }
-      }
-      for (int k = 0; k < live; ++k) ((std::get<r>(out)[i + k] = std::get<r>(results).at[k]), ...);
-    }
-    (std::index_sequence_for<A...>{}, std::index_sequence_for<R...>{});
-  }
+  static constexpr bool reports = !requires(F f, A... x, R... y) {
+    { f.rare(x..., y...) } -> std::same_as<void>;
+  };
 
   // A register's elements, one by one.
   template <class T> struct Elements {
-    Elements(Register<T> v) { Lanes<T>::store(at, v); }
-    T at[L];
+    explicit Elements(Register<T> v) { Lanes<T>::store(at, v); }
+    T at[width];
   };
 
-  // Idle lanes of a dense tail hold F::fill; those of a strided or complex one repeat a live element, which raises no
-  // flag of its own.
-  template <template <class> class Array, class T>
-  [[gnu::always_inline]] static Register<T> load(const Array<const T>& array, i64 i, int live) {
-    constexpr bool dense = std::is_same_v<Array<T>, Dense<T>>;
-    if constexpr (dense)
-      if (live == L) return Lanes<T>::load(array.base + i);
-    if constexpr (dense && std::is_arithmetic_v<T>)
-      return Lanes<T>::load(array.base + i, live, T(F::fill));
-    else
-      return Lanes<T>::gather([&](int k) { return array[i + (k < live ? k : 0)]; });
+  // Register by register: a block that is passed on whole lies in memory also on the common path.
+  template <class T> static Block<T> copied(const Block<T>& block) {
+    Block<T> copy;
+#pragma GCC unroll 8
+    for (int k = 0; k < F::together; ++k) copy[k] = block[k];
+    return copy;
   }
-  template <template <class> class Array, class T>
-  [[gnu::always_inline]] static void store(const Array<T>& array, i64 i, int live, Register<T> v) {
-    constexpr bool dense = std::is_same_v<Array<T>, Dense<T>>;
+
+  [[gnu::noinline, gnu::flatten]] static void rare_block(F f, Array<const A>... in, Array<R>... out, i64 i,
+                                                         const Block<R>&... y) {
+    for (int k = 0; k < F::together; ++k) {
+      i64 first = i + k * width;
+      finish(f, in..., out..., first, width, rare_lanes(f, load(in, first)..., y[k]...), load(in, first)..., y[k]...);
+    }
+  }
+
+  // The results go to copies, so the compiler leaves of lanes() only what the mask needs.
+  static Mask rare_lanes(const F& f, Register<A>... x, Register<R>... unused) { return compute(f, x..., unused...); }
+
+  [[gnu::noinline]] static void rare_register(F f, Array<const A>... in, Array<R>... out, i64 i, int live, Mask rare,
+                                              Register<A>... x, Register<R>... y) {
+    if constexpr (F::has_slow_lanes) {
+      rare = try_again(f, rare, x..., y..., Register<R>()...);
+      if (!bits(rare)) return (store(out, i, y, live), ...);
+    }
+    rare_elements(f, in..., out..., i, live, bits(rare), Elements<A>(x)..., Elements<R>(y)...);
+  }
+  [[gnu::flatten]] static Mask try_again(const F& f, Mask rare, Register<A>... x, Register<R>&... y,
+                                         Register<R>... slow) {
+    Mask still_rare = f.slow_lanes(x..., slow...);
+    ((y = select(rare, slow, y)), ...);
+    return rare & still_rare;
+  }
+
+  // Lowest first. A reported result is stored before the report and read back after it, so that the report sees it and
+  // may change it.
+  static void rare_elements(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, unsigned rare,
+                            const Elements<A>&... x, Elements<R>&&... y) {
+    constexpr int bits_each = sizeof(Mask) / sizeof(ElementOf<Mask>) / width;  // 2 for interleaved complex elements
+    for (rare &= (1u << live * bits_each) - 1; rare;) {
+      int k = std::countr_zero(rare) / bits_each;
+      rare &= ~0u << (k + 1) * bits_each;
+      if constexpr (!reports) {
+        f.rare(x.at[k]..., y.at[k]...);
+      } else if (int status = f.rare(x.at[k]..., y.at[k]...)) {
+        ((out[i + k] = y.at[k]), ...);
+        report(status, i + k, std::array{in...}, std::array{out...}, F::name);
+        ((y.at[k] = out[i + k]), ...);
+      }
+    }
+#pragma GCC unroll 8
+    for (int k = 0; k < width; ++k)
+      if (k < live) ((out[i + k] = y.at[k]), ...);
+  }
+
+  // Loads and stores
+
+  static constexpr bool dense = std::is_same_v<Array<float>, Dense<float>>;
+
+  template <class T> static Register<T> load(Array<const T> array, i64 i, int live = width) {
     if constexpr (dense)
-      if (live == L) return Lanes<T>::store(array.base + i, v);
+      if (live == width) return Lanes<T>::load(&array[i]);
+    if constexpr (dense && std::is_arithmetic_v<T>)
+      return Lanes<T>::load(&array[i], live, F::fill ? T(*F::fill) : array[i]);
+    else
+      return Lanes<T>::gather([&](int k) -> const T& { return array[i + (k < live ? k : 0)]; });
+  }
+
+  template <class T> static Block<T> load_block(Array<const T> array, i64 i) {
+    Block<T> x;
+#pragma GCC unroll 8
+    for (int k = 0; k < F::together; ++k) x[k] = load(array, i + k * width);
+    return x;
+  }
+
+  template <class T> static void store(Array<T> array, i64 i, Register<T> v, int live = width) {
+    if constexpr (dense)
+      if (live == width) return Lanes<T>::store(&array[i], v);
     if constexpr (dense && std::is_arithmetic_v<T>) {
-      Lanes<T>::store(array.base + i, live, v);
+      Lanes<T>::store(&array[i], live, v);
     } else {
       Elements<T> elements(v);
 #pragma GCC unroll 8
-      for (int k = 0; k < L; ++k)
+      for (int k = 0; k < width; ++k)
         if (k < live) array[i + k] = elements.at[k];
     }
   }

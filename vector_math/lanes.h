@@ -4,6 +4,8 @@
 #include <immintrin.h>
 
 #include <bit>
+#include <cmath>
+#include <type_traits>
 
 #include "qor/pux_types.h"
 
@@ -15,33 +17,71 @@ typedef i32 I4 __attribute__((vector_size(16)));  // small integers, one for eac
 typedef u32 U8 __attribute__((vector_size(32)));  // bit patterns whose sums may wrap
 typedef u64 U4 __attribute__((vector_size(32)));
 
+// The type of a register's lanes, which for a single number is its own, and that of the register's masks.
+template <class V> constexpr auto first_lane(V v) {
+  if constexpr (std::is_arithmetic_v<V>)
+    return v;
+  else
+    return v[0];
+}
+template <class V> using ElementOf = decltype(first_lane(V{}));
+template <class V> using MaskOf = decltype(V{} < V{});
+
+// A number, or a register of numbers, in two parts whose sum is meant. Their arithmetic is in two_part.h.
+template <class T> struct Pair { T head, rest; };
+
+using std::fma;  // so that one formula can serve registers and single numbers
+
 inline F8 all(float v) { return _mm256_set1_ps(v); }
 inline D4 all(double v) { return _mm256_set1_pd(v); }
 inline F8 fma(F8 a, F8 b, F8 c) { return _mm256_fmadd_ps(a, b, c); }
 inline D4 fma(D4 a, D4 b, D4 c) { return _mm256_fmadd_pd(a, b, c); }
 inline F8 abs(F8 x) { return F8(I8(x) & 0x7fffffff); }
 inline D4 abs(D4 x) { return D4(L4(x) & 0x7fffffffffffffff); }
+inline F8 sqrt(F8 x) { return _mm256_sqrt_ps(x); }
+inline D4 sqrt(D4 x) { return _mm256_sqrt_pd(x); }
+inline F8 to_floating(I8 i) { return _mm256_cvtepi32_ps(__m256i(i)); }
+inline D4 to_floating(I4 i) { return _mm256_cvtepi32_pd(__m128i(i)); }
+
+// If either operand is a NaN, these give b.
 inline F8 max(F8 a, F8 b) { return _mm256_max_ps(a, b); }
 inline D4 max(D4 a, D4 b) { return _mm256_max_pd(a, b); }
 inline F8 min(F8 a, F8 b) { return _mm256_min_ps(a, b); }
 inline D4 min(D4 a, D4 b) { return _mm256_min_pd(a, b); }
 
-// y, which has x's sign or none, with x's sign.
-inline F8 with_sign(F8 y, F8 x) { return F8(I8(y) | (I8(x) & I8(all(-0.0f)))); }
-inline D4 with_sign(D4 y, D4 x) { return D4(L4(y) | (L4(x) & L4(all(-0.0)))); }
+// y in the lanes that are on, +0 in the others.
+template <class V> V only(MaskOf<V> on, V y) { return V(MaskOf<V>(y) & on); }
 
-// c x^n + ... + c', by Horner's scheme.
-template <class V, class T, class... C> V polynomial(V x, T c, C... lower) {
-  V p = all(c);
-  ((p = fma(p, x, all(lower))), ...);
+// x's sign bit alone, which is also the pattern of a zero with x's sign.
+template <class V> MaskOf<V> sign_bit(V x) { return MaskOf<V>(x) & MaskOf<V>(-V{}); }
+
+// y, which has x's sign or none, with x's sign.
+template <class V> V with_sign(V y, V x) { return V(MaskOf<V>(y) | sign_bit(x)); }
+
+// y, but -y where x has its sign bit set.
+template <class V> V times_sign(V y, V x) { return V(MaskOf<V>(y) ^ sign_bit(x)); }
+
+// Horner's scheme for a register or a single number, with the coefficient of the highest power first.
+template <class V, std::size_t n> inline V polynomial(V x, const ElementOf<V> (&c)[n]) {
+  auto coefficient = [&](std::size_t i) {
+    if constexpr (std::is_arithmetic_v<V>)
+      return c[i];
+    else
+      return all(c[i]);
+  };
+  V p = coefficient(0);
+#pragma GCC unroll 32
+  for (std::size_t i = 1; i < n; ++i) p = fma(p, x, coefficient(i));
   return p;
 }
+template <class V, std::same_as<ElementOf<V>>... C> inline V polynomial(V x, C... c) { return polynomial(x, {c...}); }
 
 // Adding one of these rounds to an integer, which stands in the low bits.
 constexpr double to_integer = 0x1.8p+52;
 constexpr float to_integer_f = 0x1.8p+23f;
 
-// x rounded to an integer; `how` is the processor's code for it.
+// x rounded to an integer in one of the processor's directions. The inexact flag is raised unless `silently` is added.
+enum Direction { to_nearest = 0, downward = 1, upward = 2, toward_zero = 3, silently = 8 };
 template <int how> F8 rounded(F8 x) { return _mm256_round_ps(x, how); }
 template <int how> D4 rounded(D4 x) { return _mm256_round_pd(x, how); }
 
@@ -67,18 +107,12 @@ struct EightRows {
 };
 
 // Two columns at once: (head, rest) picked lane by lane.
-struct D4Pair {
-  D4 head, rest;
-};
-inline D4Pair rows(const double (*table)[2], FourRows row) {
+inline Pair<D4> rows(const double (*table)[2], FourRows row) {
   auto at = [&](int lane) { return _mm_load_pd(table[row.at[lane]]); };
   D4 even = _mm256_set_m128d(at(2), at(0)), odd = _mm256_set_m128d(at(3), at(1));
   return {_mm256_unpacklo_pd(even, odd), _mm256_unpackhi_pd(even, odd)};
 }
-struct F8Pair {
-  F8 head, rest;
-};
-inline F8Pair rows(const float (*table)[2], EightRows row) {
+inline Pair<F8> rows(const float (*table)[2], EightRows row) {
   auto at = [&](i64 i) { return _mm_loadl_pi(_mm_setzero_ps(), reinterpret_cast<const __m64*>(table[i])); };
   auto two = [&](const FourRows& four, int lane) { return _mm_movelh_ps(at(four.at[lane]), at(four.at[lane + 1])); };
   F8 a = _mm256_set_m128(two(row.high, 0), two(row.low, 0)), b = _mm256_set_m128(two(row.high, 2), two(row.low, 2));
@@ -93,7 +127,7 @@ template <int columns> inline D4Columns rows(const double (*table)[columns], Fou
   auto pair = [&](int column) {
     auto at = [&](int lane) { return _mm_load_pd(table[row.at[lane]] + from + column); };
     D4 even = _mm256_set_m128d(at(2), at(0)), odd = _mm256_set_m128d(at(3), at(1));
-    return D4Pair{_mm256_unpacklo_pd(even, odd), _mm256_unpackhi_pd(even, odd)};
+    return Pair<D4>{_mm256_unpacklo_pd(even, odd), _mm256_unpackhi_pd(even, odd)};
   };
   auto [first, second] = pair(0);
   auto [third, fourth] = pair(2);
@@ -159,7 +193,8 @@ inline __m256i first(int n) {
   return _mm256_loadu_si256(reinterpret_cast<const __m256i*>(window + 8 - n));
 }
 
-// How elements of type T travel between memory and a register: all lanes, the first n, or one by one.
+// How elements of type T travel between memory and a register: all lanes, the first n, or one by one, with at(k)
+// referring to the element for lane k.
 template <class T> struct Lanes;
 
 template <> struct Lanes<float> {
@@ -220,7 +255,7 @@ template <> struct Lanes<PuxComplex16> {
   using Mask = L4;
   static constexpr int count = 4;
   static Register load(const PuxComplex16* p) {
-    return gather([&](int k) { return p[k]; });
+    return gather([&](int k) -> const PuxComplex16& { return p[k]; });
   }
   static void store(PuxComplex16* p, Register v) {
     D4 a = _mm256_unpacklo_pd(v.re, v.im), b = _mm256_unpackhi_pd(v.re, v.im);
@@ -228,7 +263,7 @@ template <> struct Lanes<PuxComplex16> {
     _mm256_storeu_pd(&p[2].re, _mm256_permute2f128_pd(a, b, 0x31));
   }
   template <class At> static Register gather(At at) {
-    auto whole = [&](int k) { return std::bit_cast<__m128d>(at(k)); };
+    auto whole = [&](int k) { return _mm_loadu_pd(&at(k).re); };
     D4 a = _mm256_set_m128d(whole(2), whole(0)), b = _mm256_set_m128d(whole(3), whole(1));
     return {_mm256_unpacklo_pd(a, b), _mm256_unpackhi_pd(a, b)};
   }

@@ -7,7 +7,7 @@ template <class T> struct Abs : Unary<T> {
   void lanes(Register<T> x, Register<T>& y) const { y = abs(x); }
 };
 template <class T> struct CopySign : Binary<T> {
-  void lanes(Register<T> a, Register<T> b, Register<T>& y) const { y = signed_like(b, abs(a)); }
+  void lanes(Register<T> a, Register<T> b, Register<T>& y) const { y = with_sign(abs(a), b); }
 };
 
 }  // namespace

@@ -11,9 +11,9 @@ template <class Shape, class Formula> struct Elementwise : Shape { Formula lanes
 template <template <class> class Array, class T>
 void linear_frac(int n, Array<const T> a, Array<const T> b, T scalea, T shifta, T scaleb, T shiftb, Array<T> r) {
   using V = Register<T>;
-  auto run = [&]<class In, class Formula>(In in, Formula formula) {
-    using Shape = std::conditional_t<std::tuple_size_v<In> == 1, Unary<T>, Binary<T>>;
-    Kernel<Elementwise<Shape, Formula>>::template elements<Array>(n, {{}, formula}, in, {r});
+  auto run = [&]<class Formula>(Formula formula, auto... in) {
+    using Shape = std::conditional_t<sizeof...(in) == 1, Unary<T>, Binary<T>>;
+    Kernel<Elementwise<Shape, Formula>, Array>::elements(n, {{}, formula}, in..., r);
   };
   FpEnvironment environment(sizeof(T) == 4 && FpEnvironment::mode_flushes());  // double precision never flushes
   asm volatile("" : "+x"(scalea), "+x"(shifta), "+x"(scaleb), "+x"(shiftb));   // no scalar is used before this point
@@ -21,13 +21,13 @@ void linear_frac(int n, Array<const T> a, Array<const T> b, T scalea, T shifta, 
   if (scaleb == 0) {
     T reciprocal = 1 / shiftb;
     if (std::isnormal(reciprocal))
-      run(std::tuple(a), [=](V x, V& y) { y = (x * scalea + shifta) * reciprocal; });
+      run([=](V x, V& y) { y = (x * scalea + shifta) * reciprocal; }, a);
     else
-      run(std::tuple(a), [=](V x, V& y) { y = (x * scalea + shifta) / shiftb; });
+      run([=](V x, V& y) { y = (x * scalea + shifta) / shiftb; }, a);
   } else if (scalea == 0) {
-    run(std::tuple(b), [=](V z, V& y) { y = shifta / (z * scaleb + shiftb); });
+    run([=](V z, V& y) { y = shifta / (z * scaleb + shiftb); }, b);
   } else {
-    run(std::tuple(a, b), [=](V x, V z, V& y) { y = (x * scalea + shifta) / (z * scaleb + shiftb); });
+    run([=](V x, V z, V& y) { y = (x * scalea + shifta) / (z * scaleb + shiftb); }, a, b);
   }
 }
 

@@ -6,7 +6,7 @@ namespace {
 template <class T> struct Modf : TwoResults<T> {
   void lanes(Register<T> x, Register<T>& integer, Register<T>& fraction) const {
     integer = rounded<toward_zero>(x);
-    fraction = integer == x ? zero_like(x) : x - integer;  // infinities count as integers
+    fraction = integer == x ? Register<T>(sign_bit(x)) : x - integer;  // infinities count as integers
   }
 };
 template <class T> struct Frac : Unary<T> {

@@ -7,7 +7,7 @@ template <class T> struct Round : Unary<T> {
   void lanes(Register<T> x, Register<T>& y) const {
     Register<T> size = abs(x), even = rounded<to_nearest>(size);
     Register<T> half_lost = size - even == T(0.5) ? all(T(1)) : Register<T>{};
-    y = signed_like(x, even + half_lost);
+    y = with_sign(even + half_lost, x);
   }
 };
 

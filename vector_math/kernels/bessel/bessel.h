@@ -4,28 +4,12 @@
 #include "bessel_tables.h"
 #include "vector_math/kernels/logarithmic/logarithmic.h"
 #include "vector_math/kernels/trigonometric/reduction.h"
+#include "vector_math/two_part.h"
 
 inline namespace bessel {
 
-// A number and what rounding took from it.
-template <class V> struct Sum { V head, rest; };
-template <class V> Sum<V> operator*(Sum<V> p, Sum<V> x) {
-  V head = p.head * x.head;
-  return {head, fma(p.head, x.rest, fma(p.rest, x.head, fma(p.head, x.head, -head)))};
-}
-template <class V> Sum<V> operator+(Sum<V> p, Sum<V> c) {
-  V head = p.head + c.head, added = head - p.head, lost = (p.head - (head - added)) + (c.head - added);
-  return {head, (p.rest + c.rest) + lost};
-}
-
-template <class V, class T, std::size_t n> V horner(V x, const T (&c)[n]) {
-  V p = all(c[0]);
-  for (std::size_t i = 1; i < n; ++i) p = fma(p, x, all(c[i]));
-  return p;
-}
-
 // A table's curves at x.
-template <std::size_t n> Sum<D4> curve(const double (&table)[n][16], FourRows row, D4 x) {
+template <std::size_t n> Pair<D4> curve(const double (&table)[n][16], FourRows row, D4 x) {
   auto [centre, p, a, b] = rows(table, row);
   D4 t = x - centre;
   p = fma(fma(p, t, a), t, b);
@@ -61,8 +45,8 @@ inline Wave wave(D4 x, i64 n, D4 even, D4 odd_terms) {
   constexpr double c[] = {1 / 20922789888000., -1 / 87178291200., 1 / 479001600., -1 / 3628800.,
                           1 / 40320.,          -1 / 720.,         1 / 24.};
   D4 square = r * r, fall = 0.5 * square, top = 1 - fall;
-  D4 more = fma(square * square, horner(square, c), -r * r_rest) - 0.5 * fma(r, r, -square);
-  Sum<D4> sine = {r, fma(r * square, horner(square, s), r_rest)}, cosine = {top, ((1 - top) - fall) + more};
+  D4 more = fma(square * square, polynomial(square, c), -r * r_rest) - 0.5 * fma(r, r, -square);
+  Pair<D4> sine = {r, fma(r * square, polynomial(square, s), r_rest)}, cosine = {top, ((1 - top) - fall) + more};
   D4 whole_sine = sine.head + sine.rest, whole_cosine = cosine.head + cosine.rest;
   cosine.rest += even * whole_cosine - odd_terms * whole_sine;
   sine.rest += even * whole_sine + odd_terms * whole_cosine;
@@ -72,7 +56,7 @@ inline Wave wave(D4 x, i64 n, D4 even, D4 odd_terms) {
   D4 inverse = factor / x, root = _mm256_sqrt_pd(inverse);
   D4 lost = fma(-root, root, inverse) * x + (fma(-inverse, x, all(factor)) + factor_rest);
   D4 root_rest = root * (lost * (0.5 / factor));
-  auto sized = [&](Sum<D4> v) {
+  auto sized = [&](Pair<D4> v) {
     D4 head = v.head + v.rest, rest = (v.head - head) + v.rest;
     return 0.25 * fma(root, head, root_rest * head + root * rest);
   };
@@ -83,13 +67,13 @@ inline Wave wave(D4 x, i64 n, D4 even, D4 odd_terms) {
 }
 template <int n> Wave far(D4 x) {
   D4 y = 1 / x, square = y * y;
-  return wave(x, n, square * horner(square, hankel_even[n]), y * horner(square, hankel_odd[n]));
+  return wave(x, n, square * polynomial(square, hankel_even[n]), y * polynomial(square, hankel_odd[n]));
 }
 
 // Where the tables end.
 constexpr double far_from = 38.5, last_near = 0x1.33fffffffffffp+5;
 
-template <int n> Sum<D4> j_near(D4 x) { return curve(n ? bessel_j1 : bessel_j0, half(x), x); }
+template <int n> Pair<D4> j_near(D4 x) { return curve(n ? bessel_j1 : bessel_j0, half(x), x); }
 
 template <int n> D4 j(D4 x) {
   auto is_far = x >= far_from;
@@ -105,8 +89,8 @@ template <int n> D4 y_next_to_0(D4 x) {
   log -= subnormal ? all(0x1.4cb5ecf0a965p+5) : D4{};  // 60 ln 2
 
   constexpr double two_over_pi = 0x1.45f306dc9c883p-1, two_over_pi_rest = -0x1.6b01ec5417056p-55;
-  D4 series = horner(x * x, bessel_y_series[n]);
-  auto [head, rest] = Sum<D4>{log, log_rest} * Sum<D4>{all(two_over_pi), all(two_over_pi_rest)} * j_near<n>(x);
+  D4 series = polynomial(x * x, bessel_y_series[n]);
+  auto [head, rest] = Pair<D4>{log, log_rest} * Pair<D4>{all(two_over_pi), all(two_over_pi_rest)} * j_near<n>(x);
   if (n == 0) return head + (rest + series);
   D4 more = x * (head + (rest + x * series)) - two_over_pi_rest, sum = more - two_over_pi, quotient = sum / x;
   D4 finite = max(quotient, all(std::numeric_limits<double>::lowest()));

@@ -4,18 +4,18 @@
 
 namespace {
 
-template <class V> Sum<V> squared(V x) { return {x * x, fma(x, x, -(x * x))}; }
+template <class V> Pair<V> squared(V x) { return {x * x, fma(x, x, -(x * x))}; }
 
 // A series of n terms, c(i) being their coefficients. The first `plain` need no more than their heads.
-template <int n, int plain = 0, class V, class C> Sum<V> series(Sum<V> x, C c) {
-  Sum<V> p = c(0);
+template <int n, int plain = 0, class V, class C> Pair<V> series(Pair<V> x, C c) {
+  Pair<V> p = c(0);
   if (plain) p.rest = V{};
   for (int i = 1; i < plain; ++i) p.head = fma(p.head, x.head, c(i).head);
-  for (int i = std::max(plain, 1); i < n; ++i) p = p * x + c(i);
+  for (int i = std::max(plain, 1); i < n; ++i) p = unnormalized_sum(p * x, c(i));
   return p;
 }
-template <int plain = 0, class V, class T, std::size_t n> Sum<V> series(Sum<V> x, const Sum<T> (&c)[n]) {
-  return series<n, plain>(x, [&](int i) { return Sum<V>{all(c[i].head), all(c[i].rest)}; });
+template <int plain = 0, class V, class T, std::size_t n> Pair<V> series(Pair<V> x, const Pair<T> (&c)[n]) {
+  return series<n, plain>(x, [&](int i) { return Pair<V>{all(c[i].head), all(c[i].rest)}; });
 }
 
 template <class T> struct Exponential;
@@ -43,20 +43,20 @@ template <> struct Exponential<double> {
 
 // The same with other coefficients where the mask is on.
 template <class V, class M, class T, std::size_t n>
-Sum<V> series(Sum<V> x, M mask, const Sum<T> (&on)[n], const Sum<T> (&off)[n]) {
+Pair<V> series(Pair<V> x, M mask, const Pair<T> (&on)[n], const Pair<T> (&off)[n]) {
   return series<n>(x, [&](int i) {
-    return Sum<V>{mask ? all(on[i].head) : all(off[i].head), mask ? all(on[i].rest) : all(off[i].rest)};
+    return Pair<V>{mask ? all(on[i].head) : all(off[i].head), mask ? all(on[i].rest) : all(off[i].rest)};
   });
 }
 
 // A function at x from 2^64 e^-x times it.
-template <class V> V grown(V x, Sum<V> scaled) {
+template <class V> V grown(V x, Pair<V> scaled) {
   using T = std::decay_t<decltype(x[0])>;
   using E = Exponential<T>;
   V shifted = fma(x, all(E::log2_e), all(E::to_exponent)), n = shifted - E::to_exponent;
   V power = V(Mask<T>(shifted) << (std::numeric_limits<T>::digits - 1));  // 2^(n - 64)
   V reduced = fma(-n, all(E::ln2), x), more = n * E::ln2_excess, r = reduced + more, r_rest = more - (r - reduced);
-  V p = horner(r, E::series), step = r * power, head = fma(p, step, power);
+  V p = polynomial(r, E::series), step = r * power, head = fma(p, step, power);
   V rest = fma(fma(p, r_rest, all(E::rest)), power, fma(p, step, -(head - power)));
   return fma(head, scaled.head, fma(rest, scaled.head, scaled.rest * head));
 }
@@ -77,7 +77,7 @@ struct I0 : Modified<double> {
                                0x1.0000000000e2ap-6,  0x1.fffffffffffc1p-3,  1.0};
     D4 a = min(abs(x), all(714.0));
     auto above_2 = a > 2, above_12 = a > 12;
-    if (bits(~above_2)) y = horner(a * a, to_2);
+    if (bits(~above_2)) y = polynomial(a * a, to_2);
     if (bits(above_2 & ~above_12)) {
       auto [head, rest] = series(squared(min(a, all(12.0))), i0_series);
       y = above_2 ? head + rest : y;
@@ -103,7 +103,7 @@ struct I1 : Modified<double> {
                                0x1.000000000001ap-4,  0.5};
     D4 a = min(abs(x), all(714.0));
     auto above_3 = a > 3;
-    if (bits(~above_3)) y = x * horner(a * a, to_3);
+    if (bits(~above_3)) y = x * polynomial(a * a, to_3);
     if (bits(above_3)) {
       D4 large = max(a, all(3.0));
       y = above_3 ? with_sign(grown(large, curve(bessel_i1, eighth(large) - 20, large)), x) : y;
@@ -120,7 +120,7 @@ struct FloatI0 : Modified<float> {
   I8 lanes(F8 x, F8& y) const {
     F8 a = min(abs(x), all(92.0f));
     auto above_1 = a > 1.25f, above_14 = a > 14;
-    Sum<F8> square = squared(min(a, all(14.0f)));
+    Pair<F8> square = squared(min(a, all(14.0f)));
     if (bits(~above_1)) y = series<14>(square, i0f_series).head;
     if (bits(above_1 & ~above_14)) {
       auto [head, rest] = series<6>(square, i0f_series);
@@ -128,7 +128,7 @@ struct FloatI0 : Modified<float> {
     }
     if (bits(above_14)) {
       F8 large = max(a, all(14.0f));
-      y = above_14 ? grown(large, series(Sum<F8>{large, F8{}}, a <= 36, i0f_from_14, i0f_from_36)) : y;
+      y = above_14 ? grown(large, series(Pair<F8>{large, F8{}}, a <= 36, i0f_from_14, i0f_from_36)) : y;
     }
     return rare_lanes(x, y, 92);
   }
@@ -142,7 +142,7 @@ struct FloatI1 : Modified<float> {
   I8 lanes(F8 x, F8& y) const {
     F8 a = min(abs(x), all(92.0f));
     auto above_8 = a > 8, above_16 = a > 16;
-    Sum<F8> square = squared(min(a, all(16.0f)));
+    Pair<F8> square = squared(min(a, all(16.0f)));
     if (bits(~above_8)) {
       auto [head, rest] = series<9>(square, i1f_series);
       y = fma(x, head, x * rest);
@@ -153,7 +153,7 @@ struct FloatI1 : Modified<float> {
     }
     if (bits(above_16)) {
       F8 large = max(a, all(16.0f));
-      Sum<F8> scaled = series(Sum<F8>{large, F8{}}, a <= 40, i1f_from_16, i1f_from_40);
+      Pair<F8> scaled = series(Pair<F8>{large, F8{}}, a <= 40, i1f_from_16, i1f_from_40);
       y = above_16 ? with_sign(grown(large, scaled), x) : y;
     }
     return rare_lanes(x, y, 92);

@@ -12,7 +12,7 @@ template <class T, int n> struct J : Unary<T> {
     y = through_double(j<n>, rare ? all(T(1)) : a);
     if constexpr (sizeof(T) == 4)
       if (auto small = a < 0.25f; bits(small)) y = small ? next_to_0(a) : y;
-    if (n) y = Register<T>(Mask<T>(y) ^ sign(x));
+    if (n) y = Register<T>(Mask<T>(y) ^ sign_bit(x));
     return rare;
   }
   void rare(T x, T& y) const {

@@ -105,7 +105,7 @@ template <class T> struct Jn : WithScalar<T> {
     Register<T> a = abs(x);
     auto rare = ~(a > 0) | ~(a <= std::numeric_limits<T>::max());
     y = through_double([=](D4 x) { return jn(order.n, x); }, rare ? all(T(1)) : a);
-    if (order.odd) y = Register<T>(Mask<T>(y) ^ sign(order.negative ? -x : x));
+    if (order.odd) y = Register<T>(Mask<T>(y) ^ sign_bit(order.negative ? -x : x));
     if (sizeof(T) == 8) y += T(0);  // there underflow has no sign
     return rare;
   }

@@ -9,8 +9,10 @@ struct Cis : Function<Types<T>, Types<std::conditional_t<sizeof(T) == 4, PuxComp
   using Z = typename Cis::R;
 
   auto lanes(Register<T> x, Register<Z>& y) const { return SinCos().lanes(x, y.im, y.re); }
-  auto slow_lanes(Register<T> x, Register<Z>& y) const requires requires { &SinCos::slow_lanes; }
-  { return SinCos().slow_lanes(x, y.im, y.re); }
+  static constexpr bool has_slow_lanes = SinCos::has_slow_lanes;
+  auto slow_lanes(Register<T> x, Register<Z>& y) const requires has_slow_lanes {
+    return SinCos().slow_lanes(x, y.im, y.re);
+  }
   void rare(T x, Z& y) const { SinCos().rare(x, y.im, y.re); }
 };
 

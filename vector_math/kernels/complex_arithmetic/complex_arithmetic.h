@@ -29,7 +29,7 @@ struct Dot {
   D4 head, rest, plain;
 };
 inline Dot dot(D4 a, D4 b, D4 c, D4 d) {
-  auto sum = [](D4 p, D4 q) -> D4Pair {
+  auto sum = [](D4 p, D4 q) -> Pair<D4> {
     D4 s = p + q, from_q = p - s;
     return {s, (from_q + q) + (p - (s + from_q))};
   };

@@ -77,6 +77,7 @@ struct CDivEP : Div<PuxComplex8> {
     y = {re * inverse, im * inverse};
     return (outside(norm, 0x1p-100f, 0x1p+125f) | outside(max(abs(re), abs(im)), 0x1p-100f, 0x1p+127f)) < 0;
   }
+  static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(C a, C b, C& y) const { return accurate(a, b, y); }
   void rare(PuxComplex8 a, PuxComplex8 b, PuxComplex8& y) const { y = scalar_quotient(a, b); }
 };

@@ -57,6 +57,7 @@ template <class T, bool by_conjugate> struct MulEP : Mul<T, by_conjugate> {
     y = value;
     return ~((limit * abs(rounded.re) < abs(y.re)) & (limit * abs(rounded.im) < abs(y.im)));
   }
+  static constexpr bool has_slow_lanes = true;
   M slow_lanes(C a, C b, C& y) const { return accurate(a, this->factor(b), y); }
   void rare(T a, T b, T& y) const { y = scalar_product(a, this->factor(b)); }
 };

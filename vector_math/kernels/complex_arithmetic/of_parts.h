@@ -9,8 +9,10 @@ struct OfParts : Function<Types<std::conditional_t<sizeof(T) == 4, PuxComplex8, 
   using Z = typename OfParts::A;
 
   auto lanes(Register<Z> z, Register<T>& y) const { return Real().lanes(z.im, z.re, y); }
-  auto slow_lanes(Register<Z> z, Register<T>& y) const requires requires { &Real::slow_lanes; }
-  { return Real().slow_lanes(z.im, z.re, y); }
+  static constexpr bool has_slow_lanes = Real::has_slow_lanes;
+  auto slow_lanes(Register<Z> z, Register<T>& y) const requires has_slow_lanes {
+    return Real().slow_lanes(z.im, z.re, y);
+  }
   void rare(Z z, T& y) const { Real().rare(z.im, z.re, y); }
 };
 

@@ -89,33 +89,33 @@ namespace {
 
 // The same for lanes: an ellipse through x + iy for x, y >= 0, and its size and angles.
 struct EllipseInPairs {
-  D4Pair x, opposite, size;  // the angle's adjacent and opposite sides, and the inverse hyperbolic cosine of the axis
+  Pair<D4> x, opposite, size;  // the angle's adjacent and opposite sides, and the inverse hyperbolic cosine of the axis
 
   EllipseInPairs(D4 a, D4 b) : x{in_range(a, b), D4{}} {
-    D4Pair one = {all(1.0), D4{}}, square = exact_product(b, b), plus = x + one, minus = x - one;
+    Pair<D4> one = {all(1.0), D4{}}, square = two_product(b, b), plus = x + one, minus = x - one;
     L4 inside = a < 1;
     minus = select(inside, -minus, minus);
-    D4Pair right = root(plus * plus + square), left = root(minus * minus + square), axis = (right + left) * 0.5;
+    Pair<D4> right = root(plus * plus + square), left = root(minus * minus + square), axis = (right + left) * 0.5;
 
-    D4Pair above = square / (right + plus), long_way = left + minus, short_way = square / long_way;
-    D4Pair beyond_one = (above + select(inside, short_way, long_way)) * 0.5;  // axis - 1
-    D4Pair beyond_x = (above + select(inside, long_way, short_way)) * 0.5;    // axis - x
+    Pair<D4> above = square / (right + plus), long_way = left + minus, short_way = square / long_way;
+    Pair<D4> beyond_one = (above + select(inside, short_way, long_way)) * 0.5;  // axis - 1
+    Pair<D4> beyond_x = (above + select(inside, long_way, short_way)) * 0.5;    // axis - x
     opposite = root((axis + x) * beyond_x);
     size = ln_of_one_plus(beyond_one + root(beyond_one * (axis + one)));
   }
 };
 
-Complex<D4Pair> acos_in_pairs(Complex<D4> z) {
+Complex<Pair<D4>> acos_in_pairs(Complex<D4> z) {
   EllipseInPairs ellipse(abs(z.re), abs(z.im));
-  return {angle(ellipse.opposite, signed_by(ellipse.x, z.re)), -signed_by(ellipse.size, z.im)};
+  return {angle(ellipse.opposite, times_sign(ellipse.x, z.re)), -times_sign(ellipse.size, z.im)};
 }
-Complex<D4Pair> acosh_in_pairs(Complex<D4> z) {
+Complex<Pair<D4>> acosh_in_pairs(Complex<D4> z) {
   EllipseInPairs ellipse(abs(z.re), abs(z.im));
-  return {ellipse.size, signed_by(angle(ellipse.opposite, signed_by(ellipse.x, z.re)), z.im)};
+  return {ellipse.size, times_sign(angle(ellipse.opposite, times_sign(ellipse.x, z.re)), z.im)};
 }
-Complex<D4Pair> asinh_in_pairs(Complex<D4> z) {
+Complex<Pair<D4>> asinh_in_pairs(Complex<D4> z) {
   EllipseInPairs ellipse(abs(z.im), abs(z.re));
-  return {signed_by(ellipse.size, z.re), signed_by(angle(ellipse.x, ellipse.opposite), z.im)};
+  return {times_sign(ellipse.size, z.re), times_sign(angle(ellipse.x, ellipse.opposite), z.im)};
 }
 
 }  // namespace

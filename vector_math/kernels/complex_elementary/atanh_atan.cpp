@@ -26,11 +26,11 @@ PuxComplex16 qor_pux_kernel_catan_scalar(PuxComplex16 z) { return turned<qor_pux
 
 namespace {
 
-Complex<D4Pair> atanh_in_pairs(Complex<D4> z) {
+Complex<Pair<D4>> atanh_in_pairs(Complex<D4> z) {
   D4 a = abs(z.re), b = abs(z.im);
-  D4Pair x = {in_range(a, b), D4{}}, one = {all(1.0), D4{}}, less = one - x, square = exact_product(b, b);
-  D4Pair size = ln_of_one_plus(x * 4 / (less * less + square)) * 0.25;
-  return {signed_by(size, z.re), signed_by(angle(D4Pair{b, D4{}}, (less * (one + x) - square) * 0.5) * 0.5, z.im)};
+  Pair<D4> x = {in_range(a, b), D4{}}, one = {all(1.0), D4{}}, less = one - x, square = two_product(b, b);
+  Pair<D4> size = ln_of_one_plus(x * 4 / (less * less + square)) * 0.25;
+  return {times_sign(size, z.re), times_sign(angle(Pair<D4>{b, D4{}}, (less * (one + x) - square) * 0.5) * 0.5, z.im)};
 }
 
 }  // namespace

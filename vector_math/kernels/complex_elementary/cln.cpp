@@ -21,7 +21,6 @@ struct Norms {
   // A function of them in double precision.
   template <class Function> F8 each(Function f) const { return narrowed(f(low), f(high)); }
 };
-inline F8 number(I8 i) { return _mm256_cvtepi32_ps(__m256i(i)); }
 
 // Each accuracy has a logarithm for norms near one and another for all others.
 template <class Method> struct Ln : Unary<PuxComplex8> {
@@ -33,6 +32,7 @@ template <class Method> struct Ln : Unary<PuxComplex8> {
     return Method::angle(z, y.im);
   }
   // Those with a part that is zero.
+  static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(Complex<F8> z, Complex<F8>& y) const {
     y.re = size(z);
     return Angle().slow_lanes(z.im, z.re, y.im) | (outside(max(abs(z.re), abs(z.im)), 0x1p-125f, most) < 0);
@@ -52,7 +52,7 @@ struct FromTable {
   static F8 any(const Norms& norms) {
     I8 upper = norms.upper_halves();
     auto [log, log_rest, reciprocal, unused] = rows(ln_of_norm_f, ((upper & 0xfe000) + 0x2000) >> 14);
-    F8 exponent = number((upper >> 20) - 1023), head = F8((upper & 0xff000) << 3 | I8(all(1.0f)));
+    F8 exponent = to_floating((upper >> 20) - 1023), head = F8((upper & 0xff000) << 3 | I8(all(1.0f)));
     F8 rest = norms.each([](const Norm& norm) {
       auto fraction = [&](i64 bits) { return D4((L4(norm.value) & bits) | L4(all(1.0))); };
       return fraction(0xfffffffffffff) - fraction(0xff00000000000);
@@ -102,7 +102,7 @@ struct EP {
   // From 20 bits of the norm.
   static F8 any(const Norms& norms) {
     I8 upper = norms.upper_halves(), fraction = upper & 0xfffff, carry = (fraction + 0x95f61) & 0x100000;
-    F8 exponent = number(I8((U8(upper) + U8(carry)) >> 20) - 1023);
+    F8 exponent = to_floating(I8((U8(upper) + U8(carry)) >> 20) - 1023);
     F8 v = F8((fraction | carry) << 3 ^ I8(all(1.0f))) - 1;
     F8 p = polynomial(v, 0x1.6c4780p-3f, -0x1.172256p-2f, 0x1.589e54p-2f, -0x1.ff59f0p-2f, 0x1.fffb06p-1f);
     return fma(v, p, exponent * 0x1.62e43p-1f);

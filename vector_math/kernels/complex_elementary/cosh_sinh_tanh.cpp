@@ -56,23 +56,23 @@ PuxComplex16 qor_pux_kernel_ctan_scalar(PuxComplex16 z) { return turned<qor_pux_
 
 namespace {
 
-Complex<D4Pair> cosh_in_pairs(Complex<D4> z) {
+Complex<Pair<D4>> cosh_in_pairs(Complex<D4> z) {
   auto [sinh, cosh] = sinh_cosh(z.re);
   auto [sin, cos] = sin_cos(z.im);
   return {cosh * cos, sinh * sin};
 }
-Complex<D4Pair> sinh_in_pairs(Complex<D4> z) {
+Complex<Pair<D4>> sinh_in_pairs(Complex<D4> z) {
   auto [sinh, cosh] = sinh_cosh(z.re);
   auto [sin, cos] = sin_cos(z.im);
   return {sinh * cos, cosh * sin};
 }
-Complex<D4Pair> tanh_in_pairs(Complex<D4> z) {
+Complex<Pair<D4>> tanh_in_pairs(Complex<D4> z) {
   auto [sinh, cosh] = sinh_cosh(z.re);
   auto [sin, cos] = sin_cos(z.im);
-  D4Pair divisor = sinh * sinh + cos * cos;
+  Pair<D4> divisor = sinh * sinh + cos * cos;
   return {sinh * cosh / divisor, cos * sin / divisor};
 }
-Complex<D4Pair> cos_in_pairs(Complex<D4> z) { return cosh_in_pairs({-z.im, z.re}); }
+Complex<Pair<D4>> cos_in_pairs(Complex<D4> z) { return cosh_in_pairs({-z.im, z.re}); }
 
 }  // namespace
 

@@ -33,7 +33,7 @@ struct CExp : Exp<PuxComplex8> {
     Complex<D4> low = power(direction(lower(a), lower(n)), lower(z.re));
     Complex<D4> high = power(direction(upper(a), upper(n)), upper(z.re));
     I8 turned = odd(half_turns);
-    return {F8(I8(narrowed(low.re, high.re)) ^ turned), F8(I8(narrowed(low.im, high.im)) ^ turned ^ sign(z.im))};
+    return {F8(I8(narrowed(low.re, high.re)) ^ turned), F8(I8(narrowed(low.im, high.im)) ^ turned ^ sign_bit(z.im))};
   }
 
  private:
@@ -94,14 +94,14 @@ struct ZExpHA : Exp<PuxComplex16> {
     Angle<D4> angle = steps_of(abs(z.im));
     auto [cosine, cosine_rest] = sine(angle, 1);
     auto [sine, sine_rest] = ZExpHA::sine(angle, 0);
-    D4Pair e = parts(power, power * (relative + growth)), c = parts(cosine, cosine_rest);
-    D4Pair s = parts(sine * 0x1p100, sine_rest * 0x1p100);
+    Pair<D4> e = parts(power, power * (relative + growth)), c = parts(cosine, cosine_rest);
+    Pair<D4> s = parts(sine * 0x1p100, sine_rest * 0x1p100);
 
     // A subnormal imaginary part is rounded only once: the head's product with any power of two is exact.
     D4 product = e.head * s.head, head = D4(L4(product) >> 32 << 32);
     D4 rest = (e.head * s.rest + (e.rest * s.head + e.rest * s.rest)) - (head - product), scale = octaves * 0x1p-100;
     y = {octaves * (((e.rest * c.head + e.rest * c.rest) + e.head * c.rest) + e.head * c.head),
-         D4(L4(scale * head + scale * rest) ^ sign(z.im))};
+         D4(L4(scale * head + scale * rest) ^ sign_bit(z.im))};
     return ~(abs(z.re) < 512) | ~(abs(z.im) < 512);
   }
 
@@ -113,7 +113,7 @@ struct ZExpHA : Exp<PuxComplex16> {
   }
 
   // The sine some quarter turns after an angle, as a large and a small number.
-  static D4Pair sine(const Angle<D4>& angle, int quarters) {
+  static Pair<D4> sine(const Angle<D4>& angle, int quarters) {
     auto [steps, r, rest] = angle;
     auto [slope_rest, slope_power, value, value_rest] = rows(sine_512 + 128 * quarters, L4(steps) << 3 & 511);
     D4 square = r * r, slope = slope_rest + slope_power;
@@ -129,7 +129,7 @@ struct ZExpHA : Exp<PuxComplex16> {
     return {sum, small + value * c};
   }
 
-  static D4Pair parts(D4 large, D4 small) {
+  static Pair<D4> parts(D4 large, D4 small) {
     D4 sum = large + small, head = D4(L4(sum) >> 27 << 27);
     return {head, (small - (sum - large)) + (sum - head)};
   }
@@ -145,6 +145,7 @@ struct ZExpLA : Exp<PuxComplex16> {
   L4 lanes(Complex<D4> z, Complex<D4>& y) const {
     return evaluate(z, near_steps(abs(z.im)), y) | ~(abs(z.im) <= few_steps);
   }
+  static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(Complex<D4> z, Complex<D4>& y) const {
     return evaluate(z, reduced(abs(z.im)), y) | beyond(z.im, std::numeric_limits<double>::max());
   }
@@ -154,7 +155,7 @@ struct ZExpLA : Exp<PuxComplex16> {
     D4 size;
     L4 rare = DExpHA().lanes(z.re, size);
     D4 sine = sine_near<Order::unfused>(angle, 0), cosine = sine_near<Order::both>(angle, 1);
-    y = {size * cosine, size * D4(L4(sine) ^ sign(z.im))};
+    y = {size * cosine, size * D4(L4(sine) ^ sign_bit(z.im))};
     return rare;
   }
 };
@@ -167,7 +168,7 @@ PUX_RECORD(c, Exp, L9LAynn, L9HAynn, L9LAynn, 6.0, 8.0, 6.0)
 
 PUX_UNARY(zExp, L9LAynn, ZExpLA)
 PUX_KERNEL(zExp, L9HAynn, (int n, const PuxComplex16* a, PuxComplex16* r),
-           Kernel<ZExpHA>::run<Dense>(n, {}, {{a}}, {{r}}),
+           (Kernel<ZExpHA, Dense>::run(n, {}, {a}, {r})),
            (int n, const PuxComplex16* a, int inca, PuxComplex16* r, int incr),
-           Kernel<ZExpIHA>::run<Strided>(n, {}, {{a, inca}}, {{r, incr}}), inca == 1 && incr == 1, (n, a, r))
+           (Kernel<ZExpIHA, Strided>::run(n, {}, {a, inca}, {r, incr})), inca == 1 && incr == 1, (n, a, r))
 PUX_RECORD(z, Exp, L9LAynn, L9HAynn, L9LAynn, 12.0, 24.0, 12.0)

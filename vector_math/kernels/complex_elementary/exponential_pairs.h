@@ -23,9 +23,10 @@ struct Remainder {
   D4 r, rest, sine, cosine;
 
   // f(a + r) for any function f like these, from its value and slope at a.
-  D4Pair beyond(D4Pair value, D4Pair slope) const {
+  Pair<D4> beyond(Pair<D4> value, Pair<D4> slope) const {
     D4 sum = fma(slope.head, r, value.head), lost = fma(slope.head, r, value.head - sum);
-    return exact_sum(sum, lost + (fma(slope.head, rest + sine, fma(value.head, cosine, value.rest)) + slope.rest * r));
+    return fast_two_sum(sum,
+                        lost + (fma(slope.head, rest + sine, fma(value.head, cosine, value.rest)) + slope.rest * r));
   }
 };
 
@@ -42,36 +43,36 @@ struct Octaves {
                  square * polynomial(square, 1.0 / 720, 1.0 / 24, 1.0 / 2)};
   }
   // 2^(steps/64 - 1)
-  static D4Pair half_power(L4 steps) {
+  static Pair<D4> half_power(L4 steps) {
     auto [head, rest] = rows(exp2_64, steps & 63);
     D4 scale = D4(((U4(steps) >> 6) + 1022) << 52);
     return {head * scale, rest * scale};
   }
 };
 
-inline D4Pair exp(D4 x) {
+inline Pair<D4> exp(D4 x) {
   Octaves octaves(abs(x) <= 700 ? x : all(double(NAN)));
-  D4Pair power = Octaves::half_power(L4(octaves.steps)) * 2;
+  Pair<D4> power = Octaves::half_power(L4(octaves.steps)) * 2;
   return octaves.remainder.beyond(power, power);
 }
 
-inline Both<D4Pair> sinh_cosh(D4 x) {
+inline Both<Pair<D4>> sinh_cosh(D4 x) {
   Octaves octaves(up_to(700, abs(x)));
-  D4Pair up = Octaves::half_power(L4(octaves.steps)), down = Octaves::half_power(-L4(octaves.steps));
-  D4Pair sinh = up - down, cosh = up + down;
-  return {signed_by(octaves.remainder.beyond(sinh, cosh), x), octaves.remainder.beyond(cosh, sinh)};
+  Pair<D4> up = Octaves::half_power(L4(octaves.steps)), down = Octaves::half_power(-L4(octaves.steps));
+  Pair<D4> sinh = up - down, cosh = up + down;
+  return {times_sign(octaves.remainder.beyond(sinh, cosh), x), octaves.remainder.beyond(cosh, sinh)};
 }
 
 // From the nearest 1/512 turn.
-inline Both<D4Pair> sin_cos(D4 x) {
+inline Both<Pair<D4>> sin_cos(D4 x) {
   auto [steps, r, rest] = near_steps(up_to(few_steps, abs(x)));
   D4 square = r * r;
   Remainder remainder = {r, rest, r * square * polynomial(square, -1.0 / 5040, 1.0 / 120, -1.0 / 6),
                          fma(-r, rest, square * polynomial(square, -1.0 / 720, 1.0 / 24, -1.0 / 2))};
   auto [slope_rest, slope, sine, sine_rest] = rows(sine_512, L4(steps) & 511);
   auto [bend_rest, bend, cosine, cosine_rest] = rows(sine_512 + 128, L4(steps) & 511);
-  D4Pair sin = {sine, sine_rest}, cos = {cosine, cosine_rest};
-  return {signed_by(remainder.beyond(sin, cos), x), remainder.beyond(cos, -sin)};
+  Pair<D4> sin = {sine, sine_rest}, cos = {cosine, cosine_rest};
+  return {times_sign(remainder.beyond(sin, cos), x), remainder.beyond(cos, -sin)};
 }
 
 }  // namespace complex_elementary

@@ -43,19 +43,19 @@ PuxComplex16 qor_pux_kernel_cpow_scalar(PuxComplex16 a, PuxComplex16 b) {
 
 namespace {
 
-Complex<D4Pair> log10_in_pairs(Complex<D4> z) {
-  const D4Pair log10_e = {all(0x1.bcb7b1526e50ep-2), all(0x1.95355baaafad3p-57)};
+Complex<Pair<D4>> log10_in_pairs(Complex<D4> z) {
+  const Pair<D4> log10_e = {all(0x1.bcb7b1526e50ep-2), all(0x1.95355baaafad3p-57)};
   auto [size, angle] = ln(z);
   return {size * log10_e, angle * log10_e};
 }
 
 // The logarithm and the product with the exponent are rounded like those of the scalar routine.
-Complex<D4Pair> pow_in_pairs(Complex<D4> a, Complex<D4> b) {
+Complex<Pair<D4>> pow_in_pairs(Complex<D4> a, Complex<D4> b) {
   auto [size_pair, angle_pair] = ln(a);
   D4 size, angle;
   L4 rare = settle(size_pair, size) | settle(angle_pair, angle);
   auto [sin, cos] = sin_cos(b.re * angle + b.im * size);
-  D4Pair power = exp(rare ? all(double(NAN)) : b.re * size - b.im * angle);
+  Pair<D4> power = exp(rare ? all(double(NAN)) : b.re * size - b.im * angle);
   return {power * cos, power * sin};
 }
 

@@ -2,49 +2,21 @@
 // pairs agree with their scalar routines, which compute in extended precision: all floats were equal in tests, and of a
 // million doubles at most 400.
 #pragma once
-#include "vector_math/interleave.h"
+#include "vector_math/kernel.h"
 #include "vector_math/kernels/complex_elementary/complex_scalar.h"
 #include "vector_math/kernels/division/reciprocal.h"
 #include "vector_math/kernels/inverse_trigonometric/angle.h"
-#include "vector_math/kernels/inverse_trigonometric/inverse_trigonometric.h"
 
 inline namespace complex_elementary {
 
-inline D4Pair exact_product(D4 a, D4 b) {
-  D4 p = a * b;
-  return {p, fma(a, b, -p)};
-}
-inline D4Pair operator*(D4Pair a, D4Pair b) {
-  D4 p = a.head * b.head;
-  return {p, fma(a.head, b.rest, fma(a.rest, b.head, fma(a.head, b.head, -p)))};
-}
-inline D4Pair operator*(D4Pair a, double power_of_two) { return {a.head * power_of_two, a.rest * power_of_two}; }
+inline Pair<D4> operator*(Pair<D4> a, double power_of_two) { return {a.head * power_of_two, a.rest * power_of_two}; }
 
-inline D4Pair operator+(D4Pair a, D4Pair b) {
-  D4 sum = a.head + b.head, added = sum - a.head;
-  return exact_sum(sum, ((a.head - (sum - added)) + (b.head - added)) + (a.rest + b.rest));
-}
-inline D4Pair operator-(D4Pair a) { return {-a.head, -a.rest}; }
-inline D4Pair operator-(D4Pair a, D4Pair b) { return a + -b; }
-inline D4Pair operator/(D4Pair a, D4Pair b) {
-  D4 inverse = 1.0 / b.head, q = a.head * inverse;
-  return {q, inverse * (fma(-q, b.head, a.head) + fma(-q, b.rest, a.rest))};
-}
-inline F8 root(F8 x) { return _mm256_sqrt_ps(x); }
-inline D4 root(D4 x) { return _mm256_sqrt_pd(x); }
-inline D4Pair root(D4Pair a) {
-  D4 r = root(a.head);
+inline Pair<D4> root(Pair<D4> a) {
+  D4 r = sqrt(a.head);
   return {r, only(r != 0, (fma(-r, r, a.head) + a.rest) * 0.5 * estimated_inverse(r))};
 }
-using inverse_trigonometric::signed_by;
-inline D4Pair signed_by(D4Pair a, D4 x) { return {signed_by(a.head, x), signed_by(a.rest, x)}; }
-
-template <class M> D4Pair select(M mask, D4Pair a, D4Pair b) {
-  return {mask ? a.head : b.head, mask ? a.rest : b.rest};
-}
-
 // A function of z from that of iz.
-template <Complex<D4Pair> function(Complex<D4>)> Complex<D4Pair> turned(Complex<D4> z) {
+template <Complex<Pair<D4>> function(Complex<D4>)> Complex<Pair<D4>> turned(Complex<D4> z) {
   auto [re, im] = function({-z.im, z.re});
   return {im, -re};
 }
@@ -54,7 +26,7 @@ inline D4 up_to(double limit, D4 x) { return x <= limit ? x : all(double(NAN)); 
 
 // Rounds a pair, and tells the lanes where it's so near the middle between two numbers that the scalar routine may
 // decide for the other one. NaNs and very small numbers, whose second parts are incomplete, are among them.
-inline L4 settle(D4Pair x, D4& y) {
+inline L4 settle(Pair<D4> x, D4& y) {
   y = x.head == 0 ? x.head : x.head + x.rest;  // which leaves a zero its sign
   D4 lost = x.rest - (y - x.head);
   L4 tiny = (abs(y) < 0x1p-900) & (y != 0);
@@ -87,7 +59,7 @@ template <class Kind> struct InPairs : Kind {
 
 // Such a function of one argument, with the scalar routine for what remains. It gives NaNs where it can't do an
 // element.
-template <class T, PuxComplex16 scalar(PuxComplex16), Complex<D4Pair> function(Complex<D4>)>
+template <class T, PuxComplex16 scalar(PuxComplex16), Complex<Pair<D4>> function(Complex<D4>)>
 struct FromPairs : InPairs<Unary<T>> {
   Mask<T> lanes(Register<T> z, Register<T>& y) const { return settle_each<T>(function, y, z); }
   int rare(T z, T& y) const { return take(scalar(widened(z)), y), status(y, z); }

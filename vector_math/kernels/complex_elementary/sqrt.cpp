@@ -54,8 +54,8 @@ struct CSqrtHA : Sqrt<PuxComplex8> {
   }
 
  private:
-  static D4Pair sizes(D4 x, D4 y) {
-    D4 large = root((abs(x) + root(fma(y, y, x * x))) * 0.5);
+  static Pair<D4> sizes(D4 x, D4 y) {
+    D4 large = sqrt((abs(x) + sqrt(fma(y, y, x * x))) * 0.5);
     return {large, (abs(y) * 0.5) / large};
   }
 };
@@ -80,7 +80,7 @@ template <class T, int gap> struct SqrtLA : Sqrt<T> {
     M k = larger > -gap ? of_re : of_im;
     V scale = power_of_two(-2 * k);
     V re = larger > -gap ? abs(z.re) * scale : V{}, im = larger < gap ? abs(z.im) * scale : V{};
-    V square = (re + root(fma(im, im, re * re))) * Part(0.5), inverse = Part(1) / root(square);
+    V square = (re + sqrt(fma(im, im, re * re))) * Part(0.5), inverse = Part(1) / sqrt(square);
     y = arranged(z, square * inverse * power_of_two(k), abs(z.im) * (Part(0.5) * inverse * power_of_two(-k)));
     return (outside(z.re, least, most) | outside(z.im, least, most)) < 0;
   }
@@ -92,8 +92,8 @@ using ZSqrtLA = SqrtLA<PuxComplex16, 32>;
 struct ZSqrtHA : Sqrt<PuxComplex16> {
   L4 lanes(Complex<D4> z, Complex<D4>& y) const {
     D4 a = abs(z.re), b = abs(z.im), more = max(a, b), less = min(a, b);
-    D4Pair size = root(exact_product(more, more) + exact_product(less, less)), x = {a, D4{}};
-    D4Pair large = root((size + x) * 0.5), small = D4Pair{b * 0.5, D4{}} / large;
+    Pair<D4> size = root(two_product(more, more) + two_product(less, less)), x = {a, D4{}};
+    Pair<D4> large = root((size + x) * 0.5), small = Pair<D4>{b * 0.5, D4{}} / large;
     D4 large_rounded, small_rounded;
     L4 rare = settle(large, large_rounded) | settle(small, small_rounded);
     y = arranged(z, large_rounded, small_rounded);

@@ -2,6 +2,7 @@
 #include "complex_logarithm_tables.h"
 #include "vector_math/kernels/complex_elementary/complex_scalar.h"
 #include "vector_math/kernels/inverse_trigonometric/datan2.h"
+#include "vector_math/two_part.h"
 
 namespace {
 
@@ -15,18 +16,13 @@ class Norm {
   D4 heads_ = fma(large_.head, large_.head, small_.head* small_.head);  // the heads' squares, and what rounding took
   D4 heads_rest_ = fma(small_.head, small_.head, fma(large_.head, large_.head, -heads_));
 
-  static D4Pair exact_sum(D4 a, D4 b) {
-    D4 s = a + b, d = a - s;
-    return {s, (a - (s + d)) + (d + b)};
-  }
-
  public:
   explicit Norm(Complex<D4> z) : large_(max(abs(z.re), abs(z.im))), small_(min(abs(z.re), abs(z.im))) {}
 
   D4 rounded() const { return fma(small_.whole, small_.whole, large_.whole * large_.whole); }
 
   // In two parts.
-  D4Pair value() const {
+  Pair<D4> value() const {
     auto others = [](const Parts& x) { return fma(x.rest, x.whole, x.rest * x.head); };
     D4 of_large = others(large_), first = heads_ + of_large, of_small = others(small_), sum = first + of_small;
     return {sum, heads_rest_ + ((of_large - (first - heads_)) + (of_small - (sum - first)))};
@@ -38,17 +34,17 @@ class Norm {
     return (x > 0x1.5e8add236a58fp-1) & (x <= 0x1.07e0f66afed07p+0) & (abs(fma(y, y, fma(x, x, all(-1.0)))) <= 0.0625);
   }
   // Then this is less one, in two parts.
-  D4Pair beyond_one() const {
-    auto others = [](const Parts& x) -> D4Pair {
+  Pair<D4> beyond_one() const {
+    auto others = [](const Parts& x) -> Pair<D4> {
       Parts rest(x.rest);
       D4 a = 2 * (rest.head * x.head), b = fma(rest.head, rest.head, 2 * (rest.rest * x.head)), sum = a + b;
       return {sum, (b + (a - sum)) + fma(rest.rest, rest.rest, 2 * (rest.rest * rest.head))};
     };
     auto [of_large, of_large_rest] = others(large_);
     auto [of_small, of_small_rest] = others(small_);
-    auto [first, first_lost] = exact_sum(heads_ - 1, heads_rest_);
-    auto [second, second_lost] = exact_sum(first, of_large);
-    auto [sum, lost] = exact_sum(second, of_small);
+    auto [first, first_lost] = two_sum(heads_ - 1, heads_rest_);
+    auto [second, second_lost] = two_sum(first, of_large);
+    auto [sum, lost] = two_sum(second, of_small);
     return {sum, of_small_rest + (of_large_rest + (lost + (second_lost + first_lost)))};
   }
 };
@@ -68,6 +64,7 @@ template <class Method> struct Ln : Unary<PuxComplex16> {
     return either_outside(z.im, z.re, least, most);
   }
   // Those with a part that is zero.
+  static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(Complex<D4> z, Complex<D4>& y) const {
     y.re = size(z);
     return Angle().slow_lanes(z.im, z.re, y.im) | (outside(max(abs(z.re), abs(z.im)), least, most) < 0);

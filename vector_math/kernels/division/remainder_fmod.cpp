@@ -68,8 +68,8 @@ template <class T> struct Remainder : Binary<T> {
 
   Mask<T> lanes(V a, V b, V& y) const {
     V size = abs(b), r = fma(-rounded<to_nearest | silently>(a / b), b, a);
-    r -= signed_like(r, abs(r) > T(0.5) * size ? size : V{});
-    y = r == 0 ? zero_like(a) : r;
+    r -= with_sign(abs(r) > T(0.5) * size ? size : V{}, r);
+    y = r == 0 ? V(sign_bit(a)) : r;
     return rare_lanes(a, b);
   }
   int rare(T a, T b, T& y) const {
@@ -90,7 +90,7 @@ template <class T> struct Fmod : Binary<T> {
 
   Mask<T> lanes(V a, V b, V& y) const {
     V size = abs(b), r = fma(-rounded<toward_zero>(abs(a) / size), size, abs(a));
-    y = signed_like(a, r < 0 ? r + size : r);
+    y = with_sign(r < 0 ? r + size : r, a);
     return rare_lanes(a, b);
   }
   int rare(T a, T b, T& y) const {

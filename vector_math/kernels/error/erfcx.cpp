@@ -9,10 +9,8 @@
 
 namespace {
 
-template <class V> struct Sum { V head, rest; };
-
 // c + a b
-template <class V> Sum<V> sum(V c, V a, V b) {
+template <class V> Pair<V> sum(V c, V a, V b) {
   V product = a * b, head = c + product, taken = head - c, lost = product - taken;
   return {head, ((product - (taken + lost)) + fma(a, b, -product)) + lost};
 }
@@ -58,13 +56,13 @@ template <> struct Numbers<float> {
   }
 
   static constexpr float most = 0x1.2c3cbcp+3f;  // up to here -x has a finite result
-  static Sum<F8> square_exp(F8 x) {
+  static Pair<F8> square_exp(F8 x) {
     F8 square = x * x, t = square * 0x1.715476p+0f + 0x1.8000fep+23f, n = t - 0x1.8000fep+23f;
     F8 head = n * -0x1.62e4p-1f + square, rest = n * -0x1.7f7d1cp-20f + fma(x, x, -square);
     F8 r = head + rest, scale = F8(I8(t) << 23);
     F8 p = rounded_polynomial(r, 0x1.a1d714p-13f, 0x1.6da756p-10f, 0x1.11105cp-7f, 0x1.555464p-5f, 0x1.555556p-3f, 0.5f,
                               1.0f);
-    Sum<F8> power = sum(scale, r * scale, p);
+    Pair<F8> power = sum(scale, r * scale, p);
     return {power.head, (((head - r) + rest) * p - 0x1.63cdcp-35f) * scale + power.rest};
   }
 };
@@ -79,7 +77,7 @@ template <> struct Numbers<double> {
   static D4 beyond_far(D4, D4 y) { return y; }
 
   static constexpr double most = 0x1.aa0f4d2e063cep+4;
-  static Sum<D4> square_exp(D4 x) {
+  static Pair<D4> square_exp(D4 x) {
     constexpr double to_eighths = 0x1.8p+49;
     D4 square = x * x, t = square * 0x1.71547652b82fep+0 + to_eighths, n = t - to_eighths;
     D4 r = (n * 0x1.8432a1b0e2634p-43 + fma(x, x, -square)) + (n * -0x1.62e42fefa4p-1 + square);
@@ -108,7 +106,7 @@ template <class T> struct Erfcx : Unary<T> {
     V cubic = c(1);
     for (int i = 2; i <= last - 5; ++i) cubic = cubic * d + c(i);
     V quadratic = cubic * d + c(last - 4);
-    Sum<V> linear_parts = sum(c(last - 3), d, quadratic);
+    Pair<V> linear_parts = sum(c(last - 3), d, quadratic);
     V linear = linear_parts.rest + linear_parts.head;
     auto [head, rest] = sum(c(last - 2), d, linear);
     rest = (d_rest * linear + ((d_rest * quadratic + (d_rest * cubic * d + c(last - 1))) * d + c(last))) + rest;

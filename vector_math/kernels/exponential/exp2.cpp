@@ -14,7 +14,7 @@ template <> struct Numbers<float> {
 
   // 2^(N/64) less its whole octaves. The product of two powers that stay in registers takes less time than eight loads.
   // Its rest can be off by 2^-47, but no x tells this from a table of 64 rows: the 22 bits of exp2f_8_rest see to it.
-  static F8Pair power(I8 N) {
+  static Pair<F8> power(I8 N) {
     F8 a = shuffled<8>(exp2f_8, N >> 3), a_rest = shuffled<8>(exp2f_8_rest, N >> 3);
     F8 b = shuffled<8>(exp2f_64, N), b_rest = shuffled<8>(exp2f_64_rest, N);
     F8 small = fma(a_rest, b, a * b_rest), head = fma(a, b, small);
@@ -28,7 +28,7 @@ template <> struct Numbers<double> {
   static constexpr Limits<double> limits = {0x1.fffffffffffffp+9, -1022, -0x1.0cbffffffffffp+10};
   static constexpr double to_step = to_integer / 64;
 
-  static D4Pair power(L4 N) { return rows(exp2_64, N & 63); }
+  static Pair<D4> power(L4 N) { return rows(exp2_64, N & 63); }
   static D4 curve(D4 r) {
     return r * polynomial(r, 0x1.5d870c4d8440ap-10, 0x1.3b2ad33f8b48bp-7, 0x1.c6b08d7076268p-5, 0x1.ebfbdff82a23ap-3,
                           0x1.62e42fefa39efp-1);

@@ -5,7 +5,7 @@
 namespace {
 
 // ln gamma(z) for z = 1 + u from 1/2 to 16, as (z - 1)(z - 2) times a smooth function.
-D4Pair log_gamma_to_16(D4 z, D4 u) {
+Pair<D4> log_gamma_to_16(D4 z, D4 u) {
   D4 centre = D4((U4(z) & -(u64(1) << 48)) | u64(1) << 47), t = u - (centre - 1), p{};
   FourRows row(L4(U4(z) >> 48) - (1022 << 4));
   for (int column = 0; column < 8; column += 4) {
@@ -20,7 +20,7 @@ D4Pair log_gamma_to_16(D4 z, D4 u) {
 }
 
 // Stirling's formula for x >= 16.
-D4Pair log_gamma_from_16(D4 x, D4Pair ln) {
+Pair<D4> log_gamma_from_16(D4 x, Pair<D4> ln) {
   constexpr double half_ln_2pi = 0x1.d67f1c864beb5p-1;
   D4 inverse = 1 / x;
   D4 series = inverse * polynomial(inverse * inverse, 1.0 / 1188, -1.0 / 1680, 1.0 / 1260, -1.0 / 360, 1.0 / 12);
@@ -29,11 +29,11 @@ D4Pair log_gamma_from_16(D4 x, D4Pair ln) {
   return {head, (more - (head - product)) + product_rest};
 }
 
-D4Pair log_gamma(D4 x) {
+Pair<D4> log_gamma(D4 x) {
   auto small = x < 0.5, large = x >= 16;
   auto [head, rest] = log_gamma_to_16(small ? x + 1 : min(x, all(0x1.fffffffffffffp+3)), small ? x : x - 1);
   if (bits(small | large)) {
-    D4Pair ln = accurate_ln(x);
+    Pair<D4> ln = accurate_ln(x);
     D4 less = head - ln.head, lost = head - (less + ln.head);  // gamma(x) = gamma(1 + x)/x
     auto [stirling, stirling_rest] = log_gamma_from_16(x, ln);
     head = small ? less : large ? stirling : head;
@@ -56,6 +56,7 @@ struct LGamma : Unary<double> {
   }
 
   // For x < 0, gamma(x) = -pi/(a sin(pi a) gamma(a)).
+  static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(D4 x, D4& y) const {
     auto rare = ~(x < -0x1p-500) | (x == rounded<downward | silently>(x));
     D4 a = rare ? all(1.5) : -x;

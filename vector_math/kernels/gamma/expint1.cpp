@@ -16,6 +16,7 @@ template <class T> int outside_domain(T x, T& y) {
 // Up to 1, E1(x) + ln x is a power series; beyond, x e^x E1(x) is a rational function of 1/x. In extended precision.
 // Largest error found: 0.66 ulp.
 struct DoubleHA : Unary<double> {
+  static constexpr bool has_lanes = false;
   static constexpr char name[] = "vdExpInt1";
   using Environment = MixedEnvironment;
 
@@ -65,6 +66,7 @@ struct DoubleHA : Unary<double> {
 
 // From the least normal number to 10, E1(x) + ln x is a rational function of 5 - x. Largest relative error: 2.2e-10.
 struct DoubleEP : DoubleHA {
+  static constexpr bool has_lanes = true;
   L4 lanes(D4 x, D4& y) const {
     D4 t = 5 - x;
     D4 p = polynomial(t, 0x1.722d9d3ae252dp-44, -0x1.8bd1ab870128fp-36, 0x1.e90b74419ac37p-30, -0x1.5d48a5839f0dep-24,
@@ -134,6 +136,7 @@ struct FloatEP : FloatHA {
         x, 5 - x);
     return ~(x <= 10) | (x < 0x1p-126f);
   }
+  static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(F8 x, F8& y) const { return FloatHA::lanes(x, y); }
 };
 

@@ -17,7 +17,7 @@ inline D4 ln(D4 x) {
 }
 
 // A row's polynomial to 60 bits.
-template <int count> D4Pair curve(const double (&table)[count][16], FourRows row, D4 t) {
+template <int count> Pair<D4> curve(const double (&table)[count][16], FourRows row, D4 t) {
   auto [c10, c9, c8, c7] = rows(table, row);
   auto [c6, c5, c4, c3] = rows(table, row, 4);
   auto [c2, slope, value, slope_rest] = rows(table, row, 8);
@@ -29,7 +29,7 @@ template <int count> D4Pair curve(const double (&table)[count][16], FourRows row
 }
 
 // a sin(pi a)/pi, up to the sign, to 60 bits.
-inline D4Pair sine_factor(D4 a) {
+inline Pair<D4> sine_factor(D4 a) {
   D4 f = a - rounded<downward | silently>(a), d = min(f, 1 - f), nearest = d + 0x1p46;
   auto [sine, rest] = curve(sine_curves, L4(U4(nearest) & 63), d - (nearest - 0x1p46));
   D4 product = a * sine;

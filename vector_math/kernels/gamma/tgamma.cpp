@@ -62,7 +62,7 @@ struct Float : Unary<float> {
   static D4 gamma_from_2(D4 a, D4 f) {
     I4 octet = I4(_mm256_cvttpd_epi32(a)) >> 3;
     FourRows row(octet, 0);
-    D4 p{}, start = max(number(octet << 3), all(2.0));
+    D4 p{}, start = max(to_floating(octet << 3), all(2.0));
     for (int column = 0; column < 12; column += 4) {
       auto [c3, c2, c1, c0] = rows(gammaf_octets, row, column);
       p = fma(fma(fma(fma(p, f, c3), f, c2), f, c1), f, c0);
@@ -101,6 +101,7 @@ struct Double : Unary<double> {
   }
 
   // For x < 0 it's -pi/(a sin(pi a) gamma(a)).
+  static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(D4 x, D4& y) const {
     D4 whole = rounded<downward | silently>(-x);
     auto rare = ~(x < -0x1p-500) | ~(x > -170) | (-x == whole);
@@ -130,10 +131,10 @@ struct Double : Unary<double> {
 
   // For x = n + f: at the multiple of 16 below, or 1, plus f; from there in steps of 1. Below 1, gamma(x) = gamma(1 +
   // x)/x.
-  static D4Pair positive(D4 x) {
+  static Pair<D4> positive(D4 x) {
     D4 f = x - rounded<downward | silently>(x), nearest = f + 0x1p48;
     I4 step = I4(_mm256_cvttpd_epi32(x)) >> 4;
-    D4 start = max(number(step << 4), all(1.0));
+    D4 start = max(to_floating(step << 4), all(1.0));
     L4 row = L4(U4(nearest) & 31) + L4(_mm256_cvtepi32_epi64(__m128i(step * 17)));
     auto [head, rest] = curve(gamma_curves, row, f - (nearest - 0x1p48));
     for (int i = 1; i < 16; ++i) {

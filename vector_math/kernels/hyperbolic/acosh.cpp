@@ -6,7 +6,7 @@ namespace {
 
 template <class T> struct Acosh : Unary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsAcosh" : "vdAcosh";
-  static constexpr double fill = 2.5;
+  static constexpr std::optional<double> fill = 2.5;
   static Mask<T> rare_lanes(Register<T> x) { return ~((x > 1) & (x <= std::numeric_limits<T>::max())); }
 
   int rare(T x, T& y) const {

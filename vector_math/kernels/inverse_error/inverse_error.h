@@ -69,10 +69,8 @@ template <class T, int count, int columns> inline Register<T> curve(const T (&ta
 template <int spare> D4 cut(D4 x) { return D4(L4(x) & -(i64(1) << spare)); }
 template <int spare> F8 cut(F8 x) { return F8(I8(x) & -(1 << spare)); }
 
-// The same from an accurate table, as a sum whose head has so many spare bits.
-template <class V> struct Sum { V head, rest; };
 template <int spare = 0, class T, int columns>
-inline Sum<Register<T>> accurate_curve(const T (*table)[columns], Place<T> at) {
+inline Pair<Register<T>> accurate_curve(const T (*table)[columns], Place<T> at) {
   auto [value, slope, a, b] = rows(table, at.row);
   Register<T> p = continued(fma(a, at.t, b), table, at, 4, sizeof(T) == 8 ? 16 : 7);
   Register<T> head = cut<spare>(fma(at.t, slope, value));

@@ -2,7 +2,7 @@
 #pragma once
 #include <cmath>
 
-#include "vector_math/kernels/inverse_trigonometric/inverse_trigonometric.h"
+#include "vector_math/kernel.h"
 
 inline namespace inverse_trigonometric {
 
@@ -26,7 +26,7 @@ template <class V> Argument<V> argument(V x) {
 }
 
 // Where the arccosine starts: at a quarter turn, or for far lanes at none or half a turn.
-template <class V> V start(V x, MaskOf<V> far, V quarter) { return quarter - only(far, signed_by(quarter, x)); }
+template <class V> V start(V x, MaskOf<V> far, V quarter) { return quarter - only(far, times_sign(quarter, x)); }
 
 // The processor's estimate of 1/sqrt(y). A limit keeps it finite for y = 0.
 inline F8 inverse_root_estimate(F8 y) { return _mm256_rsqrt_ps(max(y, all(0x1p-32f))); }

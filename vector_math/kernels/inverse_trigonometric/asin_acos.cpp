@@ -39,7 +39,7 @@ template <class T> struct AsinHA : Asin<T> {
     auto [root, excess] = twice_root(half_gap, inverse_root_estimate(half_gap));
     V head = quarter<T> - root, rest = ((quarter<T> - head) - root) + (quarter_rest<T> + excess);
     V sine = far ? excess - root : abs(x);
-    y = signed_by(fma(sine, bend<true>(square), only(far, rest)) + (far ? head : abs(x)), x);
+    y = times_sign(fma(sine, bend<true>(square), only(far, rest)) + (far ? head : abs(x)), x);
     return this->rare_lanes(x);
   }
 };
@@ -51,8 +51,8 @@ template <class T> struct AcosHA : Acos<T> {
     auto [far, half_gap, square] = argument(x);
     auto [root, excess] = twice_root(half_gap, inverse_root_estimate(half_gap));
     V head = far ? root : -abs(x), minus_rest = only(far, excess);
-    V rest = signed_by(start(x, far, all(quarter_rest<T>)), x) - minus_rest;
-    y = start(x, far, all(quarter<T>)) + signed_by(head + fma(bend<true>(square), head - minus_rest, rest), x);
+    V rest = times_sign(start(x, far, all(quarter_rest<T>)), x) - minus_rest;
+    y = start(x, far, all(quarter<T>)) + times_sign(head + fma(bend<true>(square), head - minus_rest, rest), x);
     return this->rare_lanes(x);
   }
 };
@@ -77,14 +77,14 @@ template <class V> Arc<V> enhanced_performance(V x) {
 template <class T, Arc<Register<T>> arc(Register<T>)> struct QuickAsin : Asin<T> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     auto [far, angle] = arc(x);
-    y = signed_by(angle + only(far, all(quarter<T>)), x);
+    y = times_sign(angle + only(far, all(quarter<T>)), x);
     return this->rare_lanes(x);
   }
 };
 template <class T, Arc<Register<T>> arc(Register<T>)> struct QuickAcos : Acos<T> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     auto [far, angle] = arc(x);
-    y = start(x, far, all(quarter<T>)) - signed_by(angle, x);
+    y = start(x, far, all(quarter<T>)) - times_sign(angle, x);
     return this->rare_lanes(x);
   }
 };

@@ -46,7 +46,7 @@ template <class T> struct AsinpiHA : Asinpi<T> {
     auto [near_head, near_rest] = product(near, head_of_inverse_pi);
     V sine = far ? excess - root : near, head = far ? from_half : near_head, rest = far ? far_rest : near_rest;
     V angle = head + fma(fma(bend<true>(square), square, all(rest_of_inverse_pi)), sine, rest);
-    y = signed_by(far ? angle : lowered(angle), x);
+    y = times_sign(far ? angle : lowered(angle), x);
     return this->rare_lanes(x);
   }
 
@@ -74,7 +74,7 @@ template <class T> struct AcospiHA : Acospi<T> {
     auto [head, lost] = product(sine, head_of_inverse_pi);
     V rest = fma(all(head_of_inverse_pi), minus_rest, -lost);
     rest = fma(fma(bend<true>(square), square, all(rest_of_inverse_pi)), sine - minus_rest, -rest);
-    y = start(x, far, all(T(0.5))) + signed_by(head + rest, x);
+    y = start(x, far, all(T(0.5))) + times_sign(head + rest, x);
     return this->rare_lanes(x);
   }
 };
@@ -85,7 +85,7 @@ inline F8 quick_sine(F8 x, const Argument<F8>& arg) { return sine(x, arg); }
 inline D4 quick_sine(D4 x, const Argument<D4>& arg) { return arg.far ? quick_root(arg.half_gap) : abs(x); }
 
 // asin(s)/(pi s) for s^2.
-template <class V> V slope(V square) { return fma(bend<false>(square), square, all(inverse_pi<Element<V>>)); }
+template <class V> V slope(V square) { return fma(bend<false>(square), square, all(inverse_pi<ElementOf<V>>)); }
 inline F8 quick_slope(F8 square) { return polynomial(square, 0x1.f51612p-6f, 0x1.acfd3ap-5f, 0x1.45f5aep-2f); }
 inline D4 quick_slope(D4 square) {
   constexpr double c[] = {0x1.b2994d916cb05p-5, 0x1.872bce76efa44p-6, 0x1.d02b66c2ad236p-7,
@@ -99,7 +99,7 @@ template <class T> struct AsinpiLA : Asinpi<T> {
   Mask<T> lanes(V x, V& y) const {
     Argument<V> arg = argument(x);
     V s = sine(x, arg), line = fma(s, all(inverse_pi<T>), only(arg.far, all(T(0.5))));
-    y = signed_by(fma(s, arg.square * bend<false>(arg.square), line), x);
+    y = times_sign(fma(s, arg.square * bend<false>(arg.square), line), x);
     return this->rare_lanes(x);
   }
 };
@@ -109,7 +109,7 @@ template <class T> struct AsinpiEP : Asinpi<T> {
   using V = Register<T>;
   Mask<T> lanes(V x, V& y) const {
     Argument<V> arg = argument(x);
-    y = signed_by(fma(quick_slope(arg.square), quick_sine(x, arg), only(arg.far, all(T(0.5)))), x);
+    y = times_sign(fma(quick_slope(arg.square), quick_sine(x, arg), only(arg.far, all(T(0.5)))), x);
     return this->rare_lanes(x);
   }
 };
@@ -118,7 +118,7 @@ template <class T, Register<T> sine(Register<T>, const Argument<Register<T>>&), 
 struct QuickAcospi : Acospi<T> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     auto arg = argument(x);
-    y = fma(-signed_by(sine(x, arg), x), slope(arg.square), start(x, arg.far, all(T(0.5))));
+    y = fma(-times_sign(sine(x, arg), x), slope(arg.square), start(x, arg.far, all(T(0.5))));
     return this->rare_lanes(x);
   }
 };

@@ -1,7 +1,6 @@
 // What the arctangents share, and atan2(a, b), the angle of the point (b, a).
 #pragma once
-#include "vector_math/interleave.h"
-#include "vector_math/kernels/inverse_trigonometric/inverse_trigonometric.h"
+#include "vector_math/kernel.h"
 
 inline namespace inverse_trigonometric {
 
@@ -15,7 +14,7 @@ template <class V> struct Folded { V top, bottom; };
 template <class V> Folded<V> folded(V a, V b, MaskOf<V> up) { return {up ? -b : a, up ? a : b}; }
 
 // An angle of the first quadrant, moved to that of (b, a).
-template <class V> V placed(V angle, V a, V b, Element<V> half_turn) {
+template <class V> V placed(V angle, V a, V b, ElementOf<V> half_turn) {
   return with_sign(with_sign(angle, b) + only(MaskOf<V>(b) < 0, all(half_turn)), a);
 }
 
@@ -31,6 +30,7 @@ template <class T> struct Atan2 : Binary<T> {
   void rare(T a, T b, T& y) const { y = T(atan2_scalar(a, b)); }
 
   // Those that have a zero beside any number.
+  static constexpr bool has_slow_lanes = true;
   Mask<T> slow_lanes(Register<T> a, Register<T> b, Register<T>& y) const {
     y = placed(only(abs(a) > abs(b), all(quarter_turn<T>)), a, b, half_turn<T>);
     return ~(((a == 0) & (b == b)) | ((b == 0) & (a == a)));

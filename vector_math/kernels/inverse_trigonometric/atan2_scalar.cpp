@@ -9,7 +9,7 @@ namespace {
 
 // The angle of (x, y) in units that `rounded` gives, with y's sign. Both numbers are brought near 1, and a tiny angle
 // goes back to its size at the end.
-template <double rounded(D4Pair)> double scalar_angle(double y, double x) {
+template <double rounded(Pair<D4>)> double scalar_angle(double y, double x) {
   if (std::isnan(y) || std::isnan(x)) return y + x;
   if (std::isinf(x)) y = std::copysign(std::isinf(y), y), x = std::copysign(1, x);
 
@@ -23,8 +23,8 @@ template <double rounded(D4Pair)> double scalar_angle(double y, double x) {
   return std::copysign(x > 0 ? std::ldexp(size, std::min(from_y - from_x + 60, 0)) : size, y);
 }
 
-double radians(D4Pair angle) { return (angle.head + angle.rest)[0]; }
-double turns(D4Pair angle) { return half_turns(angle)[0]; }
+double radians(Pair<D4> angle) { return (angle.head + angle.rest)[0]; }
+double turns(Pair<D4> angle) { return half_turns(angle)[0]; }
 
 }  // namespace
 

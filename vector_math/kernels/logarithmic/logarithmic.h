@@ -16,8 +16,6 @@ template <class V> auto not_normal(V x) {
 }
 
 // Integers as numbers.
-inline F8 number(I8 i) { return _mm256_cvtepi32_ps(__m256i(i)); }
-inline D4 number(I4 i) { return _mm256_cvtepi32_pd(__m128i(i)); }
 
 // x = 2^exponent (1 + f) with f from -1/3 to 1/3, so that both parts vanish around 1.
 constexpr u32 two_thirds = 0x3f2aaaab;  // the pattern of the least 1 + f
@@ -26,7 +24,7 @@ struct Centred {
 };
 inline Centred centred(F8 x) {
   U8 t = U8(x) - two_thirds;
-  return {number(I8(t) >> 23), F8((t & 0x7fffff) + two_thirds) - 1};
+  return {to_floating(I8(t) >> 23), F8((t & 0x7fffff) + two_thirds) - 1};
 }
 // 2^-exponent, but 0 for an exponent of 127.
 inline F8 centred_scale(F8 x) { return F8(U8(all(1.0f)) - ((U8(x) - two_thirds) & 0xff800000)); }
@@ -50,12 +48,12 @@ template <auto c, auto unit, class T = decltype(c)> auto reduced(Register<T> x) 
   constexpr T infinity = std::numeric_limits<T>::infinity();
   Register<T> m = Register<T>((Mask<T>(x) & ~Mask<T>(all(-infinity))) | Mask<T>(all(unit)));
   auto row = near_quotient(float(c), m);
-  Register<T> R = number(row);
+  Register<T> R = to_floating(row);
   return Reduced<T, decltype(row)>{row, R, fma(m, R, all(-c))};
 }
 
 // The exponent field of a positive x. The tables `*_biased` take its bias back.
-inline F8 biased_exponent(F8 x) { return number(I8(x) >> 23); }
+inline F8 biased_exponent(F8 x) { return to_floating(I8(x) >> 23); }
 inline D4 biased_exponent(D4 x) { return D4((U4(x) >> 52) | U4(all(0x1p52))) - 0x1p52; }
 
 // The exponent that goes with the tables `*_centred`: from R = 724 down they leave an octave to it.
@@ -127,7 +125,7 @@ inline D4 ln_curve(D4 r) {
 inline F8 ln_curve_ep(F8 f) { return polynomial(f, 0x1.c25266p-3f, -0x1.11d1fcp-2f, 0x1.54e2c0p-2f, -0.5f); }
 
 // ln x as a sum that misses it by 2^-62 at most, for positive normal numbers.
-inline D4Pair accurate_ln(D4 x) {
+inline Pair<D4> accurate_ln(D4 x) {
   auto [row, R, r] = reduced<1.0, 0x1p-10>(x);
   auto [log_head, log_rest] = rows(ln_biased, {row, 512});
   D4 exponent = biased_exponent(x);

@@ -70,7 +70,7 @@ inline L4 linear_power(D4 x, D4 y, D4& result) {
 inline I8 linear_power(F8 x, F8 y, F8& result) {
   auto [row, R, r] = reduced<1.0f, 0x1p-10f>(x);
   EightRows at(row, 512);
-  F8 exponent = number((I8(x) >> 23) - 127 - (row <= 724));
+  F8 exponent = to_floating((I8(x) >> 23) - 127 - (row <= 724));
   auto product = [](D4 y, D4 exponent, D4 r, D4 log) {
     return y * (exponent * ln2 + ((r + ln_curve_ep(r) * (r * r)) + log));
   };

@@ -61,7 +61,8 @@ template <class T, Slot slot> struct Powx : WithScalar<T> {
   using WithScalar<T>::b;
 
   // Some exponents have a quicker way. The fewer digits are asked for, the more there are. For x^0 nobody reads x.
-  template <template <class> class Array> bool elsewhere(int n, Array<const T> a, Array<T> r) const {
+  static constexpr bool has_shortcut = true;
+  template <template <class> class Array> bool shortcut(int n, Array<const T> a, Array<T> r) const {
     constexpr int roots = slot == enhanced_performance ? 7 : 4;
     for (const OtherFunction<T>& other : std::span(functions(T()), roots))
       if (pattern(b) == pattern(other.b)) return other.run(slot, n, a, r), true;
@@ -69,7 +70,7 @@ template <class T, Slot slot> struct Powx : WithScalar<T> {
     constexpr int least = slot == high_accuracy ? 0 : -4, most = slot == high_accuracy ? 2 : 9;
     for (int k = least; k <= most; ++k)
       if (pattern(k == 0 ? std::abs(b) : b) == pattern(T(k))) {
-        Kernel<WholePower<T>>::template run<Array>(n, {{}, std::abs(k)}, {k == 0 ? as_argument(r) : a}, {r});
+        Kernel<WholePower<T>, Array>::run(n, {{}, std::abs(k)}, k == 0 ? as_argument(r) : a, r);
         if (k < 0) functions(T())[0].run(slot, n, as_argument(r), r);
         return true;
       }
@@ -118,7 +119,7 @@ struct FloatLA : Powx<float, low_accuracy> {
   I8 lanes(F8 x, F8& result) const {
     EightRows row = ((I8(x) & 0x7f0000) + 0x10000) >> 17;
     auto [log_head, log_rest, reciprocal, unused] = rows(power_lnf, row);
-    F8 exponent = number((I8(x) >> 23) - 127), m = F8((I8(x) & 0x7fffff) | I8(all(1.0f)));
+    F8 exponent = to_floating((I8(x) >> 23) - 127), m = F8((I8(x) & 0x7fffff) | I8(all(1.0f)));
     F8 m_head = F8(I8(m) & -0x4000), near = reciprocal * m_head - 1, m_rest = reciprocal * (m - m_head);
     F8 r = m_rest + near, curve = r * r * polynomial(r, -0.25f, 0x1.555556p-2f, -0.5f);
     F8 head = near + log_head + exponent * 0x1.62ep-1f, rest = exponent * 0x1.0bfbe8p-15f + log_rest + curve;

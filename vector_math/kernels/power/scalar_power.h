@@ -67,12 +67,6 @@ template <int skip, int bits, class T> int fraction_bits(T v) {
   return int((leading & ((2 << bits) - 1)) + 1) >> 1;
 }
 
-template <class T, std::size_t n> T horner(T x, const T (&c)[n]) {
-  T p = c[0];
-  for (std::size_t i = 1; i < n; ++i) p = std::fma(p, x, c[i]);
-  return p;
-}
-
 // x^y for a positive x that isn't 1. `normalized` brings the product of y and the logarithm into another form, which
 // gives other last bits.
 template <bool normalized = false, class T> Scaled<T> scalar_power(T x, T y) {
@@ -96,7 +90,7 @@ template <bool normalized = false, class T> Scaled<T> scalar_power(T x, T y) {
   lost = ((lost + first[2]) + second[2]) + third[2];
   T r = near - S::target, total = sum + r;
   if (std::abs(total * y) > 2048) return {1, 0, total * y > 0 ? 5000 : -5000};
-  T error = std::fma(first[0] * second[0] * third[0], m, -near), u = r + error, p = u * horner(u, S::log2);
+  T error = std::fma(first[0] * second[0] * third[0], m, -near), u = r + error, p = u * polynomial(u, S::log2);
   T head = total + p, small = lost + ((sum - total) + r + error), log = small + head;
   T log_rest = (p + (total - head)) + (small + (head - log));
 
@@ -116,7 +110,7 @@ template <bool normalized = false, class T> Scaled<T> scalar_power(T x, T y) {
   T steps = (product + to_128ths) - to_128ths, f = rest + (product - steps);
   int n = int(steps * 128);
   auto [power, power_rest] = S::exp2_128[n & 127];
-  T more = power * (f * horner(f, S::exp2)) + power_rest, result = power + more;
+  T more = power * (f * polynomial(f, S::exp2)) + power_rest, result = power + more;
   return {result, more + (power - result), n >> 7};
 }
 

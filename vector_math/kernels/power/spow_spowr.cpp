@@ -28,7 +28,7 @@ template <class Rules> struct LA : Rules {
     F8 r = fma(F8(estimate), x, all(-1.0f)), r2 = r * r;
     F8 curve = fma(r2, polynomial(r, 0x1.a8fdbcp-3f, -0x1.eef98ep-3f), polynomial(r, 0x1.2775b8p-2f, -0x1.7153d4p-2f));
     curve = fma(fma(curve, r, all(0x1.ec709ep-2f)), r2, polynomial(r, -0x1.7384aap-27f, 0x1.4ade2ap-26f));
-    F8 whole = shuffled<8>(power_log2f_head, row) - number(estimate >> 23);
+    F8 whole = shuffled<8>(power_log2f_head, row) - to_floating(estimate >> 23);
     F8 first = fma(all(per_ln2), r, whole), first_lost = fma(r, all(per_ln2), -(first - whole));
     F8 log = fma(all(-per_ln2 / 2), r2, first), log_lost = fma(all(-per_ln2 / 2), r2, -(log - first));
     F8 rest = fma(r, curve, (shuffled<8>(power_log2f_rest, row) + first_lost) + log_lost);

@@ -4,11 +4,9 @@
 #include <cmath>
 
 #include "vector_math/kernel.h"
+#include "vector_math/scalar.h"
 
 inline namespace square_root {
-
-// A number's bits as an integer.
-template <class T> auto pattern(T x) { return std::bit_cast<std::conditional_t<sizeof(T) == 4, u32, u64>>(x); }
 
 // The lanes that don't lie between two positive numbers: NaN and negative numbers among them. Patterns are compared,
 // which raises no flag. Counted down from `least`, those inside are the largest unsigned numbers; with their leading

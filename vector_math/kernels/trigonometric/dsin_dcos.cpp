@@ -15,9 +15,10 @@ template <bool cosine> struct Wave : Unary<double> {
 // From an angle of |x|.
 template <bool cosine> inline D4 accurate(const Angle<D4>& angle, D4 x) {
   if constexpr (cosine) return sine_near<Order::alone>(angle, 1);
-  return D4(L4(sine_near<Order::alone>(angle, 0)) ^ sign(x));
+  return D4(L4(sine_near<Order::alone>(angle, 0)) ^ sign_bit(x));
 }
 template <bool cosine> struct Accurate : Wave<cosine> {
+  static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(D4 x, D4& y) const {
     y = accurate<cosine>(reduced(abs(x)), x);
     return beyond(x, std::numeric_limits<double>::max());
@@ -42,7 +43,7 @@ template <bool cosine, int parts, class Curve> inline L4 quick(D4 x, D4& y, Curv
     return ~(a <= 0x1.000003243f6a9p+23);
   } else {
     D4 r = plus_pi<parts>(a, n), square = r * r;
-    y = D4(L4(fma(square * curve(square), r, r)) ^ odd(half_turns) ^ sign(x));
+    y = D4(L4(fma(square * curve(square), r, r)) ^ odd(half_turns) ^ sign_bit(x));
     return ~(a <= 0x1p+24);
   }
 }

@@ -14,7 +14,7 @@ struct DSinCos : TwoResults<double> {
 
   // From an angle of |x|.
   static void accurate(const Angle<D4>& angle, D4 x, D4& sine, D4& cosine) {
-    sine = D4(L4(sine_near<Order::both>(angle, 0)) ^ sign(x));
+    sine = D4(L4(sine_near<Order::both>(angle, 0)) ^ sign_bit(x));
     cosine = sine_near<Order::both>(angle, 1);
   }
 
@@ -22,18 +22,19 @@ struct DSinCos : TwoResults<double> {
   template <int parts, class Curve> static L4 quick(D4 x, D4& sine, D4& cosine, Curve curve) {
     D4 a = abs(x), half_turns = fma(a, all(0x1.45f306dc9c883p-2), all(to_integer)), n = half_turns - to_integer;
     D4 r = plus_pi<2>(a, -n);
-    L4 side = sign(r);
+    L4 side = sign_bit(r);
     D4 other = plus_pi<parts>(-a, n + D4(L4(all(0.5)) | side));
     if constexpr (parts == 3) r = fma(-n, all(pi_in_parts[2]), r);
 
     auto sine_of = [&](D4 r) { return L4(fma(r * r * curve(r * r), r, r)); };
-    sine = D4(sine_of(r) ^ odd(half_turns) ^ sign(x));
+    sine = D4(sine_of(r) ^ odd(half_turns) ^ sign_bit(x));
     cosine = x == 0 ? all(1.0) : D4(sine_of(other) ^ odd(half_turns) ^ side);
     return ~(a <= 0x1p+23);
   }
 };
 
 struct DSinCosAccurate : DSinCos {
+  static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(D4 x, D4& sine, D4& cosine) const {
     accurate(reduced(abs(x)), x, sine, cosine);
     return beyond(x, std::numeric_limits<double>::max());

@@ -23,6 +23,7 @@ struct TanHA : Tan {
   }
 
   // reduced() leaves steps of pi/256. Those beyond the nearest sixteen join the rest.
+  static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(D4 x, D4& y) const {
     auto [steps, head, rest] = reduced(x);
     L4 count = L4(steps) & 511, row = (count + 8 + (L4(head) < 0)) >> 4;
@@ -38,6 +39,7 @@ struct TanHA : Tan {
 struct Quick : Tan {
   // Angles of any size: a polynomial near one of 256 points, and the inverse of the distance to the pole if that is
   // near.
+  static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(D4 x, D4& y) const {
     auto [steps, head, rest] = reduced(x);
     D4 r = head + rest, square = r * r;
@@ -59,7 +61,7 @@ struct Quick : Tan {
     D4 a = abs(x), turns = fma(a, all(0x1.45f306dc9c883p-1), all(to_integer)), n = to_integer - turns;
     D4 r = plus_pi<parts, 2>(a, n), square = r * r, p = top(r, square), q = bottom(square);
     L4 swap = odd(turns) < 0;
-    y = D4(L4((swap ? q : p) / (swap ? p : q)) ^ odd(turns) ^ sign(x));
+    y = D4(L4((swap ? q : p) / (swap ? p : q)) ^ odd(turns) ^ sign_bit(x));
     return ~(a <= 128000);
   }
 };

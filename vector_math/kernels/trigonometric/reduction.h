@@ -70,8 +70,6 @@ constexpr double few_steps = 0x1.000000e4db24cp+16;  // up to here high accuracy
 // An odd integer, with to_integer added, turns the sign.
 inline L4 odd(D4 integer) { return L4(U4(integer) << 63); }
 inline I8 odd(F8 integer) { return I8(U8(integer) << 31); }
-inline L4 sign(D4 x) { return L4(x) & L4(all(-0.0)); }
-inline I8 sign(F8 x) { return I8(x) & I8(all(-0.0f)); }
 
 // What remains: an infinity has no sine, cosine or tangent.
 template <class T> int without_angle(T x, T& y) {

@@ -19,10 +19,11 @@ template <bool cosine> struct Wave : Unary<float> {
     F8 ahead = cosine ? abs(x) + 0x1.921fb6p+0f : abs(x), shifted = fma(ahead, all(0x1.45f306p-2f), all(to_integer_f));
     F8 n = shifted - to_integer_f;
     if constexpr (cosine) return {n - 0.5f, odd(shifted)};
-    return {n, odd(shifted) ^ sign(x)};
+    return {n, odd(shifted) ^ sign_bit(x)};
   }
 
   // Angles of any size: the sine near one of 256 points, where its slope is a power of two and a rest.
+  static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(F8 x, F8& y) const {
     auto [steps, r, rest] = reduced(x);
     auto [slope_rest, slope, value, value_rest] = rows(sine_256 + (cosine ? 64 : 0), I8(steps) & 255);

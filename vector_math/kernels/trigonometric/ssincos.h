@@ -36,7 +36,7 @@ struct SSinCos : TwoResults<float> {
   // The results for the rest become those for x.
   static void assemble(F8 x, I8 count, F8 s, F8 c, F8& sine, F8& cosine) {
     I8 swap = odd(F8(count)), half_turn = odd(F8(U8(count) >> 1));
-    sine = F8(I8(_mm256_blendv_ps(s, c, F8(swap))) ^ half_turn ^ sign(x));
+    sine = F8(I8(_mm256_blendv_ps(s, c, F8(swap))) ^ half_turn ^ sign_bit(x));
     cosine = F8(I8(_mm256_blendv_ps(c, s, F8(swap))) ^ half_turn ^ swap);
   }
 };
@@ -47,6 +47,7 @@ struct SSinCosHA : SSinCos {
     evaluate(x, {below_limit(lower(abs(x))), below_limit(upper(abs(x)))}, sine, cosine);
     return ~(abs(x) < 0x1p+19f);  // which reports a NaN as invalid
   }
+  static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(F8 x, F8& sine, F8& cosine) const {
     evaluate(x, any_size(x), sine, cosine);
     return rare_lanes(x);
@@ -81,6 +82,7 @@ struct SSinCosLA : SSinCos {
     evaluate(x, I8(count), r, sine, cosine);
     return ~(abs(x) < 0x1p+19f);  // which reports a NaN as invalid
   }
+  static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(F8 x, F8& sine, F8& cosine) const {
     auto [low, high] = any_size(x);
     evaluate(x, low_words(low.count, high.count), narrowed(low.rest, high.rest), sine, cosine);

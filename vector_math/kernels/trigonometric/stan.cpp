@@ -10,6 +10,7 @@ struct Tan : Unary<float> {
 
   // Angles of any size, with high accuracy: it costs little beside the reduction, which leaves steps of pi/128. Those
   // beyond the nearest four join the rest.
+  static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(F8 x, F8& y) const {
     auto [steps, head, rest] = reduced(x);
     I8 count = I8(steps) & 255, fours = (count + 2 + (I8(head) >> 31)) >> 2;
@@ -43,7 +44,7 @@ template <int parts> Quotient quotient(F8 x) {
   F8 square = r * r, p = r * polynomial(square, -0x1.886768p-4f, 0x1.fffff8p-1f);
   F8 q = polynomial(square, 0x1.3e66d6p-7f, -0x1.b76f56p-2f, 0x1.fffff8p-1f);
   F8 swap = F8(odd(quarters));
-  return {_mm256_blendv_ps(p, q, swap), _mm256_blendv_ps(q, p, swap), odd(quarters) ^ sign(x)};
+  return {_mm256_blendv_ps(p, q, swap), _mm256_blendv_ps(q, p, swap), odd(quarters) ^ sign_bit(x)};
 }
 
 // Largest error found: 3.7 ulp.

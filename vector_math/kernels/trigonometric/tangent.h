@@ -5,8 +5,8 @@
 inline namespace trigonometric {
 
 // At so many pi/32 in single precision, pi/16 in double precision.
-inline F8Pair tangent_at(I8 steps) { return {shuffled<32>(tan_32, steps), shuffled<32>(tan_32_rest, steps)}; }
-inline D4Pair tangent_at(L4 steps) { return rows(tan_16, steps & 15); }
+inline Pair<F8> tangent_at(I8 steps) { return {shuffled<32>(tan_32, steps), shuffled<32>(tan_32_rest, steps)}; }
+inline Pair<D4> tangent_at(L4 steps) { return rows(tan_16, steps & 15); }
 
 // (tan r / r - 1) / r^2 for small r, from r^2. It may do without the highest term.
 template <bool whole = true> F8 tangent_curve(F8 square) {
@@ -21,7 +21,7 @@ template <bool whole = true> D4 tangent_curve(D4 square) {
 }
 
 // tan(b + r) = (tan b + tan r)/(1 - tan b tan r), with everything in two parts.
-inline F8 tangent_beyond(F8Pair b, F8 r, F8 r_rest) {
+inline F8 tangent_beyond(Pair<F8> b, F8 r, F8 r_rest) {
   F8 square = r * r, curve = tangent_curve(square) * r;
   F8 bend = fma(-curve, square, -r_rest), t = r - bend, t_rest = (r - t) - bend;
 
@@ -35,7 +35,7 @@ inline F8 tangent_beyond(F8Pair b, F8 r, F8 r_rest) {
   F8 excess = fma(-quotient, bottom_rest, fma(bottom, quotient, -top)) - top_rest;
   return fma(-excess, inverse, quotient);
 }
-inline D4 tangent_beyond(D4Pair b, D4 r, D4 r_rest) {
+inline D4 tangent_beyond(Pair<D4> b, D4 r, D4 r_rest) {
   D4 square = r * r, curve = tangent_curve(square) * r;
   D4 bend = fma(-square, curve, -r_rest), t = r - bend, t_rest = (r - t) - bend;
 

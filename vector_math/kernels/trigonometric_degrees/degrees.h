@@ -51,12 +51,13 @@ template <class T> struct Degrees {
 template <class F> struct OfDegrees : F {
   using T = typename F::A;
   using V = Register<T>;
-  static V signed_for(V x, V y) { return F::even ? y : V(Mask<T>(y) ^ sign(x)); }
+  static V signed_for(V x, V y) { return F::even ? y : V(Mask<T>(y) ^ sign_bit(x)); }
 
   Mask<T> lanes(V x, V& y) const {
     y = signed_for(x, F::near(abs(x)));
     return ~(abs(x) <= F::limit);
   }
+  static constexpr bool has_slow_lanes = true;
   Mask<T> slow_lanes(V x, V& y) const {
     y = signed_for(x, F::any(abs(x)));
     return ~(abs(x) <= std::numeric_limits<T>::max());

@@ -32,7 +32,7 @@ template <bool cosine> struct Wave : Unary<double> {
     a = Angles::few_turns(a);
     auto [n, turned] = Angles::half_turns<cosine>(a);
     D4 r = fma(n, all(-180.0), a);
-    return D4(L4(sine_near_even(abs(r))) ^ sign(r) ^ turned) + 0.0;  // no zero is negative
+    return D4(L4(sine_near_even(abs(r))) ^ sign_bit(r) ^ turned) + 0.0;  // no zero is negative
   }
 };
 

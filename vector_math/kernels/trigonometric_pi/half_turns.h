@@ -25,7 +25,7 @@ inline L4 sign_if_odd(D4 n) {
 template <class V> auto half_turns(V x) {
   V n = rounded<to_nearest>(x), rest = x - n;
   auto negated = sign_if_odd(n);
-  return HalfTurns{rest, rest == 0 ? sign(x) : negated, negated & (abs(rest) != 0.5f)};
+  return HalfTurns{rest, rest == 0 ? sign_bit(x) : negated, negated & (abs(rest) != 0.5f)};
 }
 
 // The sine or cosine of a rest, up to the sign, from coefficients for sin(pi r)/r. The cosine is the sine of what the

@@ -15,7 +15,7 @@ struct FloatSinCos : TwoResults<float> {
 // Largest error found: 0.91 ulp.
 struct DoubleSinCos : TwoResults<double> {
   // sin(pi r)/r in two parts, from r^2 in two parts.
-  static D4Pair slope(D4 square, D4 square_rest) {
+  static Pair<D4> slope(D4 square, D4 square_rest) {
     constexpr double pi = sine_curve[8], pi_rest = 0x1.18e38e04f47b9p-54;
     constexpr double second = sine_curve[7], second_rest = -0x1.15d7c17744d75p-53;
     D4 upper{};
@@ -29,7 +29,7 @@ struct DoubleSinCos : TwoResults<double> {
   }
 
   // r times a slope, without the rounding of the product.
-  static D4 times(D4 r, D4 r_rest, D4Pair slope) {
+  static D4 times(D4 r, D4 r_rest, Pair<D4> slope) {
     D4 product = r * slope.head;
     return (r * slope.rest + (fma(r, slope.head, -product) + r_rest * slope.head)) + product;
   }
@@ -37,7 +37,7 @@ struct DoubleSinCos : TwoResults<double> {
   void lanes(D4 x, D4& sine, D4& cosine) const {
     auto turns = half_turns(x);
     D4 r = turns.rest, size = abs(r);
-    D4Pair s = slope(r * r, fma(r, r, -(r * r)));
+    Pair<D4> s = slope(r * r, fma(r, r, -(r * r)));
     D4 large = r * 0x1p+256;  // which keeps the parts of the smallest results normal numbers
     sine = D4(L4(times(large, D4{}, s) * 0x1p-256) ^ turns.sine);
 

@@ -1,4 +1,6 @@
 // sin(pi x) and cos(pi x).
+#include <tuple>
+
 #include "vector_math/kernels/trigonometric_pi/half_turns.h"
 
 namespace {

@@ -29,7 +29,7 @@ template <class T> struct Tanpi : Unary<T> {
     auto [quarters, r] = steps(x, 2);
     V square = r * r, p = r * top(square), q = bottom(square);
     Bits swap = odd(quarters) < 0, negated = odd(r == 0 ? V(Bits(quarters) >> 1) : quarters);
-    y = V(Bits((swap ? q : p) / (swap ? p : q)) ^ negated ^ sign(x));
+    y = V(Bits((swap ? q : p) / (swap ? p : q)) ^ negated ^ sign_bit(x));
     return not_finite(x);
   }
 };
@@ -48,7 +48,7 @@ template <class T> struct TanpiHA : Tanpi<T> {
     V exact = nearest.head * -(1 + std::numeric_limits<T>::epsilon());
     exact = V(Bits(exact) ^ odd(V(Bits(steps) >> half_turn)));
     Bits beside = Bits(rest) | (Bits(steps) & (parts / 2 - 1));
-    y = V(Bits(beside == 0 ? exact : tangent) ^ sign(x));
+    y = V(Bits(beside == 0 ? exact : tangent) ^ sign_bit(x));
     return this->not_finite(x);
   }
 };
