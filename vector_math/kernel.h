@@ -168,12 +168,15 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
     return copy;
   }
 
+  // All arguments are read again before the first report, whose callback may change them in memory.
   [[gnu::noinline, gnu::flatten]] static void rare_block(F f, Array<const A>... in, Array<R>... out, i64 i,
                                                          const Block<R>&... y) {
-    for (int k = 0; k < F::together; ++k) {
-      i64 first = i + k * width;
-      finish(f, in..., out..., first, width, rare_lanes(f, load(in, first)..., y[k]...), load(in, first)..., y[k]...);
-    }
+    finish_each(f, in..., out..., i, load_block(in, i)..., y...);
+  }
+  static void finish_each(const F& f, Array<const A>... in, Array<R>... out, i64 i, const Block<A>&... x,
+                          const Block<R>&... y) {
+    for (int k = 0; k < F::together; ++k)
+      finish(f, in..., out..., i + k * width, width, rare_lanes(f, x[k]..., y[k]...), x[k]..., y[k]...);
   }
 
   // The results go to copies, so the compiler leaves of lanes() only what the mask needs.
