@@ -5,22 +5,13 @@
 
 [[gnu::tls_model("initial-exec")]] constinit thread_local PuxThreadState thread_state{};
 
-namespace {
-
-[[gnu::cold, gnu::noinline]] u32 read_first_mode() {
+u32 read_first_mode() {
   i64 environment = qor_pux_kernel_ReadEnvVarMode();
   u32 mode = environment < 0 ? 0 : u32(environment);
   if (!(mode & PUX_ACCURACY_MASK)) mode |= PUX_HA;
   if (!(mode & PUX_ERRMODE_MASK)) mode |= PUX_ERRMODE_DEFAULT;
   return thread_state.puxMode = mode;
 }
-
-u32 thread_mode() {
-  u32 mode = thread_state.puxMode;
-  return mode ? mode : read_first_mode();
-}
-
-}  // namespace
 
 u32 qor_pux_kernel_GetMode() { return thread_mode(); }
 

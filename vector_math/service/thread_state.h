@@ -11,3 +11,7 @@ struct PuxThreadState {
 
 // Every kernel call reads it, so it lies where one instruction reaches it, also in a library loaded at run time.
 extern constinit thread_local PuxThreadState thread_state [[gnu::tls_model("initial-exec")]];
+
+// The thread's mode, which its first use takes from the environment.
+[[gnu::cold, gnu::noinline]] u32 read_first_mode();
+inline u32 thread_mode() { return thread_state.puxMode ? thread_state.puxMode : read_first_mode(); }
