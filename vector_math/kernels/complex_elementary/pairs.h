@@ -2,9 +2,9 @@
 // pairs agree with their scalar routines, which compute in extended precision: all floats were equal in tests, and of a
 // million doubles at most 400.
 #pragma once
+#include "vector_math/estimates.h"
 #include "vector_math/kernel.h"
 #include "vector_math/kernels/complex_elementary/complex_scalar.h"
-#include "vector_math/kernels/division/reciprocal.h"
 #include "vector_math/kernels/inverse_trigonometric/angle.h"
 
 inline namespace complex_elementary {

@@ -1,6 +1,6 @@
 // 1/x and a/b. High accuracy divides. The others refine the processor's estimate of the reciprocal.
+#include "vector_math/estimates.h"
 #include "vector_math/exports.h"
-#include "vector_math/kernels/division/reciprocal.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // What the arctangents of doubles share. The angle of (b, a), both positive, is reduced to one with a small tangent.
 #pragma once
-#include "vector_math/kernels/division/reciprocal.h"
+#include "vector_math/estimates.h"
 #include "vector_math/kernels/inverse_trigonometric/atan.h"
 
 inline namespace inverse_trigonometric {
