@@ -1,8 +1,12 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <cstdlib>
+#include <ctime>
+#include <latch>
 #include <numeric>
 #include <thread>
 #include <vector>
@@ -103,6 +107,7 @@ TEST(Threads, RunEveryItemOnce) {
 
 TEST(Threads, OrderedSectionsRunInItemOrderEvenWhenSomeItemsHaveNone) {
   const ThreaderServices& core = *core_services();
+  core_shuffle_items(1);
   Seen seen(500);
   core.parallel_for_ordered(500, 8, &seen, [](i64 item, i64 thread, i64 third, void* context) {
     if (item % 3 == 0) return;
@@ -110,6 +115,7 @@ TEST(Threads, OrderedSectionsRunInItemOrderEvenWhenSomeItemsHaveNone) {
       static_cast<Seen*>(context)->in_order.push_back(item);
     });
   });
+  core_shuffle_items(0);
   std::vector<i64> expected;
   for (i64 item = 0; item < 500; ++item) {
     if (item % 3) expected.push_back(item);
@@ -132,6 +138,43 @@ TEST(Threads, LoopsInsideLoopsRunWhereTheyAreEntered) {
     EXPECT_EQ(seen.runs, std::vector<int>(30, 1));
     EXPECT_EQ(seen.by_thread[0], 30);
   }
+}
+
+// Each item waits for all the others, so the loop ends only if every thread joins it: out of sleep, and in the wake of
+// short loops.
+TEST(Threads, AllJoinALoopThatLasts) {
+  const ThreaderServices& core = *core_services();
+  for (int round = 0; round < 200; ++round) {
+    for (int i = 0; i < round % 20; ++i) core.parallel_for(4, 4, nullptr, [](i64, i64, i64, void*) {});
+    if (round % 3 == 0) std::this_thread::sleep_for(std::chrono::microseconds(round));
+    const i64 threads = 2 + round % 7;
+    std::latch all_here(threads);
+    core.parallel_for(threads, threads, &all_here,
+                      [](i64, i64, i64, void* latch) { static_cast<std::latch*>(latch)->arrive_and_wait(); });
+  }
+}
+
+TEST(Threads, ShortLoopsRarelyWakeAnyone) {
+  const auto times_asleep = [] {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_nvcsw;
+  };
+  const int loops = 20000;
+  const long before = times_asleep();
+  for (int i = 0; i < loops; ++i) core_services()->parallel_for(8, 8, nullptr, [](i64, i64, i64, void*) {});
+  EXPECT_LT(times_asleep() - before, loops / 2);
+}
+
+TEST(Threads, IdleOnesSleep) {
+  core_services()->parallel_for(8, 8, nullptr, [](i64, i64, i64, void*) {});
+  bool quiet = false;
+  for (int attempt = 0; attempt < 100 && !quiet; ++attempt) {  // OpenBLAS's threads spin for a while after loading
+    const std::clock_t before = std::clock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    quiet = std::clock() - before < CLOCKS_PER_SEC / 1000;
+  }
+  EXPECT_TRUE(quiet);
 }
 
 TEST(Threads, CountCanBeSet) {
