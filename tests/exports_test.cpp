@@ -1,10 +1,10 @@
 // The library exports every kernel, record and entry point of every elementwise function, and nothing that isn't
-// its own.
+// its own. The names are listed here once more, so that a slip in the public header's list shows.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <cctype>
 #include <cstdio>
-#include <regex>
 #include <set>
 #include <sstream>
 #include <string>
@@ -100,7 +100,7 @@ TEST(Exports, NothingElseIsVisible) {
     for (const char* prefix : other_prefixes) known |= name.starts_with(prefix);
     EXPECT_TRUE(known) << name;
     kernels += name.ends_with("ynn") || name.ends_with("nnn");
-    entry_points += std::regex_match(name, std::regex("_pux[sdcz][A-Z].*"));
+    entry_points += name.starts_with("_pux") && std::islower(name[4]);  // a precision letter
   }
   EXPECT_EQ(kernels, 948);
   EXPECT_EQ(entry_points, 1920);

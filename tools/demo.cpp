@@ -1,142 +1,148 @@
-// Plays the core library's part: loads the kernel library, calls a few of its routines and shows what comes out.
-#include <dlfcn.h>
-
+// Calls a few routines of each domain, as any caller would, and shows what comes out.
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <numbers>
+#include <numeric>
 #include <random>
+#include <source_location>
 #include <vector>
 
-#include "core_controls.h"
-#include "data_fitting/zq_exports.h"
 #include "qor/kiv_distributions.h"
 #include "qor/kiv_streams.h"
-#include "random/streams/engines.h"
-#include "statistics/ss_exports.h"
+#include "qor/pux_functions.h"
+#include "qor/ss_entries.h"
+#include "qor/stand_in.h"
+#include "qor/zq_entries.h"
 
 namespace {
 
-void* library;
-
-template <class Signature> Signature* routine(const char* name) {
-  void* address = dlsym(library, name);
-  if (!address) std::printf("%s\n", dlerror()), std::exit(1);
-  return reinterpret_cast<Signature*>(address);
-}
-#define ROUTINE(name) routine<decltype(name)>(#name)
-
-// The fastest of many runs, for each of `count` elements.
-template <class Work> double nanoseconds(int count, Work work) {
-  double best = 1e9;
-  for (int i = 0; i < 200; ++i) {
-    auto start = std::chrono::steady_clock::now();
-    work();
-    best = std::min(best, std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count());
-  }
-  return best / count;
-}
-
 constexpr int n = 4096;
-std::vector<double> x(n), y(n);
+
+// Ends the demo if a routine has failed. In every domain, errors are negative.
+void check(int status, std::source_location call = std::source_location::current()) {
+  if (status >= 0) return;
+  std::fprintf(stderr, "%s:%u: status %d\n", call.file_name(), call.line(), status);
+  std::exit(EXIT_FAILURE);
+}
+
+// The fastest of many runs, for each of the n elements.
+double nanoseconds(auto work) {
+  using Clock = std::chrono::steady_clock;
+  std::chrono::duration<double, std::nano> best = Clock::duration::max();
+  for (int run = 0; run < 200; ++run) {
+    const Clock::time_point start = Clock::now();
+    work();
+    best = std::min<decltype(best)>(best, Clock::now() - start);
+  }
+  return best.count() / n;
+}
 
 void vector_math() {
-  auto exp = routine<void(int, const double*, double*)>("_puxdExp");
-  for (int i = 0; i < n; ++i) x[i] = i * 1e-3;
-  double ours = nanoseconds(n, [=] { exp(n, x.data(), y.data()); });
-  std::printf("Vector math\n  e^1 = %.16g, and e is 2.718281828459045\n", y[1000]);
-  double theirs = nanoseconds(n, [] {
+  std::vector<double> x(n), y(n);
+  for (int i = 0; i < n; ++i) x[i] = i / 1000.0;
+  const double ours = nanoseconds([&] { _puxdExp(n, x.data(), y.data()); });
+  std::printf("Vector math\n  e^1 = %.16g, and e is %.16g\n", y[1000], std::numbers::e);
+  const double theirs = nanoseconds([&] {
     for (int i = 0; i < n; ++i) y[i] = std::exp(x[i]);
   });
   std::printf("  %.2f ns a value, the C library takes %.2f\n", ours, theirs);
 }
 
 void random_numbers() {
-  auto draw = ROUTINE(__kivdBRngMT19937);
-  auto skip = ROUTINE(__kivSkipAheadStream);
-  auto remove = ROUTINE(__kivDeleteStream);
-  StreamState *stream, *second, *reloaded;
+  const auto draw = [](StreamState* stream, int count, double* u) {
+    check(_kivdRngUniform(0, stream, count, u, 0, 1));
+  };
   const u32 seed = 2026;
-  ROUTINE(__kivNewStreamEx)(&stream, BRNG_MT19937, 1, &seed);
+  StreamState *stream, *skipped, *reloaded;
+  check(__kivNewStreamEx(&stream, BRNG_MT19937, 1, &seed));
+  check(__kivCopyStream(&skipped, stream));  // for another worker, who takes the numbers after the first n
+  check(__kivSkipAheadStream(skipped, n));
 
-  ROUTINE(__kivCopyStream)(&second, stream);  // the second half of 2n numbers for another worker
-  skip(second, n);
-  draw(stream, n, y.data(), 0, 1);
-  double first_of_second, next, again, mean = 0;
-  draw(second, 1, &first_of_second, 0, 1);
-  for (double u : y) mean += u / n;
-  std::printf("Random numbers\n  mean of %d uniform numbers: %.3f, expected 0.5 +- 0.005\n", n, mean);
+  std::vector<double> u(n);
+  draw(stream, n, u.data());
+  std::printf("Random numbers\n  mean of %d uniform numbers: %.3f, expected 0.5 +- 0.005\n", n,
+              std::accumulate(u.begin(), u.end(), 0.0) / n);
 
-  std::vector<char> image(ROUTINE(__kivGetStreamSize)(stream));
-  ROUTINE(__kivSaveStreamM)(stream, image.data());
-  draw(stream, 1, &next, 0, 1);
-  ROUTINE(__kivLoadStreamM)(&reloaded, image.data());
-  draw(reloaded, 1, &again, 0, 1);
+  std::vector<char> image(__kivGetStreamSize(stream));
+  check(__kivSaveStreamM(stream, image.data()));
+  check(__kivLoadStreamM(&reloaded, image.data()));
+  draw(stream, 1, &u[0]);
+  draw(skipped, 1, &u[1]);
+  draw(reloaded, 1, &u[2]);
   std::printf("  the next one: %.6f; from a copy that skipped there: %.6f; from a saved and reloaded stream: %.6f\n",
-              next, first_of_second, again);
+              u[0], u[1], u[2]);
 
-  double ours = nanoseconds(n, [=] { draw(stream, n, y.data(), 0, 1); });
+  const double ours = nanoseconds([&] { draw(stream, n, u.data()); });
   std::mt19937 peer;
   std::uniform_real_distribution<double> uniform;
-  double theirs = nanoseconds(n, [&] {
-    for (double& u : y) u = uniform(peer);
-  });
+  const double theirs = nanoseconds([&] { std::ranges::generate(u, [&] { return uniform(peer); }); });
   std::printf("  %.2f ns a number, the C++ library takes %.2f\n", ours, theirs);
-  for (StreamState* s : {stream, second, reloaded}) remove(&s);
+  for (StreamState* each : {stream, skipped, reloaded}) check(__kivDeleteStream(&each));
 }
 
 void data_fitting() {
-  const int breakpoints = 101;
-  std::vector<double> at(breakpoints), value(breakpoints), coefficients(4 * (breakpoints - 1));
-  for (int i = 0; i < breakpoints; ++i) at[i] = i * 2 * M_PI / (breakpoints - 1), value[i] = std::sin(at[i]);
-  for (int i = 0; i < n; ++i) x[i] = i * 2 * M_PI / n;
-
+  constexpr int breakpoints = 101, functions = 1, int64_flag = 0;
+  constexpr double period = 2 * std::numbers::pi;
+  std::vector<double> x(breakpoints), y(breakpoints), coefficients(ZQ_ORDER_CUBIC * (breakpoints - 1));
+  for (int i = 0; i < breakpoints; ++i) {
+    x[i] = i * period / (breakpoints - 1);
+    y[i] = std::sin(x[i]);
+  }
   SplineTask<double>* task;
-  ROUTINE(qor_zq_kernel_dNewTask1D)(&task, breakpoints, at.data(), 0, 1, value.data(), 0, 0);
-  ROUTINE(qor_zq_kernel_dEditPPSpline1D)
-  (task, 4, TYPE_STANDARD, BC_FREE_END, nullptr, 0, nullptr, coefficients.data(), 0);
-  ROUTINE(qor_zq_kernel_dZQNaturalCubicSpline1D)(task, 0, 0, core_services());
+  check(
+      qor_zq_kernel_dNewTask1D(&task, breakpoints, x.data(), ZQ_NO_HINT, functions, y.data(), ZQ_NO_HINT, int64_flag));
+  check(qor_zq_kernel_dEditPPSpline1D(task, ZQ_ORDER_CUBIC, ZQ_TYPE_STANDARD, ZQ_BC_FREE_END, nullptr, ZQ_IC_NONE,
+                                      nullptr, coefficients.data(), ZQ_NO_HINT));
+  check(qor_zq_kernel_dZQNaturalCubicSpline1D(task, 0, ZQ_METHOD_DEFAULT, core_services()));
 
-  auto interpolate = ROUTINE(qor_zq_kernel_dZQInterpolate1D);
-  const i32 value_only = 1;
-  double ours = nanoseconds(n, [=] {
-    interpolate(task, 1, 0, n, x.data(), SITES_SORTED, 1, &value_only, nullptr, y.data(), 0, nullptr, nullptr, nullptr,
-                nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, core_services());
+  std::vector<double> sites(n), values(n);
+  for (int i = 0; i < n; ++i) sites[i] = i * period / n;
+  const i32 orders[] = {1};  // the value, and no derivative
+  const double ours = nanoseconds([&] {
+    check(qor_zq_kernel_dZQInterpolate1D(task, ZQ_INTERP_VALUES, ZQ_METHOD_DEFAULT, n, sites.data(), ZQ_SITES_SORTED,
+                                         std::size(orders), orders, nullptr, values.data(), ZQ_NO_HINT, nullptr,
+                                         nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                         core_services()));
   });
   double worst = 0;
-  for (int i = 0; i < n; ++i) worst = std::max(worst, std::abs(y[i] - std::sin(x[i])));
+  for (int i = 0; i < n; ++i) worst = std::max(worst, std::abs(values[i] - std::sin(sites[i])));
   std::printf("Data fitting\n  a cubic spline through %d points of the sine is off by %.1e at most\n", breakpoints,
               worst);
   std::printf("  %.2f ns a value\n", ours);
-  ROUTINE(qor_zq_kernel_DeleteTask)(reinterpret_cast<TaskHead**>(&task));
+  check(qor_zq_kernel_DeleteTask(&task));
 }
 
 void statistics() {
   const u32 seed = 1;
+  std::vector<double> x(n);
   StreamState* stream;
-  ROUTINE(__kivNewStreamEx)(&stream, BRNG_SFMT19937, 1, &seed);
-  ROUTINE(_kivdRngGaussian)(2, stream, n, x.data(), 10, 3);
-  ROUTINE(__kivDeleteStream)(&stream);
+  check(__kivNewStreamEx(&stream, BRNG_SFMT19937, 1, &seed));
+  check(_kivdRngGaussian(GaussianInverse, stream, n, x.data(), 10, 3));
+  check(__kivDeleteStream(&stream));
 
-  const i64 variables = 1, observations = n, storage = SS_STORAGE_ROWS;
-  double mean, raw2, variance;
+  const i32 variables = 1, observations = n, storage = SS_STORAGE_ROWS, integer_width = 0;
+  double mean, mean_square, variance;
   SSTask* task;
-  ROUTINE(__kivdSSNewTask)(&task, &variables, &observations, &storage, x.data(), nullptr, nullptr, 1);
-  ROUTINE(__kivdSSEditMoments)(task, &mean, &raw2, nullptr, nullptr, &variance, nullptr, nullptr);
-  auto basic = ROUTINE(_kivdSSBasic);
-  double ours =
-      nanoseconds(n, [=] { basic(task, SS_EST_MEAN | SS_EST_CENTRAL_MOMENT_2, SS_METHOD_FAST, core_services()); });
+  check(__kivdSSNewTask(&task, &variables, &observations, &storage, x.data(), nullptr, nullptr, integer_width));
+  check(__kivdSSEditMoments(task, &mean, &mean_square, nullptr, nullptr, &variance, nullptr, nullptr));
+  const double ours = nanoseconds(
+      [&] { check(_kivdSSBasic(task, SS_EST_MEAN | SS_EST_CENTRAL_MOMENT_2, SS_METHOD_FAST, core_services())); });
   std::printf("Statistics\n  %d normal numbers around 10 with deviation 3 have mean %.2f and deviation %.2f\n", n, mean,
               std::sqrt(variance));
   std::printf("  %.2f ns a number\n", ours);
-  ROUTINE(__kivSSDeleteTask)(&task);
+  check(__kivSSDeleteTask(&task));
 }
 
 }  // namespace
 
-int main(int, char** arguments) {
-  library = dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL);
-  if (!library) return std::printf("%s\n", dlerror()), 1;
+int main() {
+  if (!__builtin_cpu_supports("avx2") || !__builtin_cpu_supports("fma")) {
+    std::fprintf(stderr, "This library needs a processor with AVX2 and FMA, and this one lacks them.\n");
+    return EXIT_FAILURE;
+  }
   vector_math();
   random_numbers();
   data_fitting();

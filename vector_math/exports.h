@@ -1,7 +1,9 @@
 // How a function's kernels get their names. Its source ends with a line for each kernel and one for its record:
 //
-//   PUX_UNARY(dExp, L9HAynn, ExpHA)      // both forms of a kernel, dense and strided
+//   PUX_UNARY(dExp, L9HAynn, DExpHA)  // both forms of a kernel, dense and strided
 //   PUX_RECORD(d, Exp, ...)
+//
+// The list in qor/pux_functions.h declares these names. That exports them, and holds them to their signatures.
 #pragma once
 #include "vector_math/kernel.h"
 #include "vector_math/records.h"
@@ -51,9 +53,8 @@ template <class F> F with_scalar(typename F::A b) {
 // function's record holds for the same accuracy.
 #define PUX_KERNEL(function, tag, dense, run_dense, strided, run_strided, unit, arguments)                          \
   extern "C" {                                                                                                      \
-  PUX_EXPORT extern PuxTTable<void dense> qor_pux_kernel_##function##_ttab;                                         \
-  [[gnu::flatten]] PUX_EXPORT void qor_pux_kernel_##function##_##tag dense { run_dense; }                           \
-  [[gnu::flatten]] PUX_EXPORT void qor_pux_kernel_##function##I_##tag strided {                                     \
+  [[gnu::flatten]] void qor_pux_kernel_##function##_##tag dense { run_dense; }                                      \
+  [[gnu::flatten]] void qor_pux_kernel_##function##I_##tag strided {                                                \
     if (unit) return qor_pux_kernel_##function##_ttab.kernel[slot_of(#tag)] arguments;                              \
     run_strided;                                                                                                    \
   }                                                                                                                 \
