@@ -90,7 +90,7 @@ template <class C> void verify_products(Bounds bounds, Pairs<C> listed) {
                       listed);
   Pairs<C> conjugates = products<C>;
   conjugates.insert(conjugates.end(), listed.begin(), listed.end());
-  for (auto& [x, y, status, accurate_only] : conjugates) x[1].im = -x[1].im;
+  for (auto& [x, y, status, accurate_only, raises, flushing] : conjugates) x[1].im = -x[1].im;
   verify_operation<C>({"MulByConj",
                        [](Z a, Z b) {
                          return Z{a.re * b.re + a.im * b.im, a.im * b.re - a.re * b.im};

@@ -60,7 +60,7 @@ template <class C> void verify_precision(const Function& function, std::string p
   Subject<C> subject = {precision + function.name, function.reference, {{{function.range}}, {{{-4, 4}}}}, bounds, {}};
   subject.samples = 3000;
   if (subject.name == "zExp") subject.ha_strided_as = "vzExpI";
-  for (const auto& [x, y, status, accurate_only] : function.listed)
+  for (const auto& [x, y, status, accurate_only, raises, flushing] : function.listed)
     subject.listed.push_back({{rounded(x[0])}, {rounded(y[0])}, status, accurate_only});
   verify<C>(subject);
 }
@@ -395,7 +395,7 @@ template <class C> void verify_powers(std::string precision, double ulps, double
 
   C b = {2, 0.5};
   Subject<C> powx = {precision + "Powx", [=](Z a) { return power(a, {b.re, b.im}); }, {{{{-10, 10}}}}, bounds, {}, b};
-  for (const auto& [x, y, status, accurate_only] : listed)
+  for (const auto& [x, y, status, accurate_only, raises, flushing] : listed)
     if (x[1].re == b.re && x[1].im == b.im) powx.listed.push_back({{x[0]}, y, status});
   powx.by_magnitude = pow.by_magnitude, powx.samples = 3000;
   verify<C>(powx);
