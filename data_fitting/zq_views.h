@@ -45,6 +45,9 @@ template <class T> struct Grid {
   T last() const { return uniform ? x[1] : x[nx - 1]; }
 };
 
+// The last cell has the number nx.
+inline bool cells_fit_i32(i64 nx) { return nx <= INT32_MAX; }
+
 template <class T> i64 function_count(const SplineTask<T>& task) { return std::max<i64>(task.ny, 1); }
 
 // Are the first n arrays there?

@@ -7,7 +7,7 @@
   nx, x, x_hint, ic, ic_type, search_method, fn_stride, piece_len, n, site, y, ny, fn, y_hint, order, coeff, cell, \
       int_flags, row, r, reserved, ndorder, dorder, nder, der4, cb, cb_params, h
 #define ZQ_DEFINE_EVALUATOR(NAME, T, CELL, KIND, CALLBACK_FORM)                       \
-  i32 NAME(ZQ_PARAMETERS(ZQ_EVAL_ARGUMENTS, T, CELL)) {                               \
+  [[gnu::flatten]] i32 NAME(ZQ_PARAMETERS(ZQ_EVAL_ARGUMENTS, T, CELL)) {              \
     return evaluation::run<evaluation::KIND, CALLBACK_FORM, T, CELL>({ZQ_ARGUMENTS}); \
   }
 #define ZQ_DEFINE(P, T, KIND)                                                         \

@@ -7,6 +7,8 @@
 
 namespace evaluation {
 
+inline constexpr i64 most_sites = 2048;  // of a block, beyond which an evaluator needs memory
+
 template <class Kind> constexpr bool is_lookup = std::is_same_v<Kind, LookUp>;
 template <class Kind> constexpr bool is_step = std::is_same_v<Kind, StepLeft> || std::is_same_v<Kind, StepRight>;
 
@@ -42,11 +44,7 @@ template <class T, class Cell, class Find> i32 store_values(const Block<T, Cell>
 }
 
 template <class Kind, bool callback_form, class T, class Cell> i32 evaluate(const Block<T, Cell>& b, i64 function) {
-  if constexpr (is_lookup<Kind>) {
-    if (b.nder != 1) return ZQ_ERR_LOOKUP_NDORDER;
-    if (!b.der4[0]) return ZQ_ERR_LOOKUP_VALUE;
-    return store_values(b, function, [&, grid = b.grid()](i64 i) { return LookUp::find(b, grid, i); });
-  } else if constexpr (is_step<Kind>) {
+  if constexpr (is_step<Kind>) {
     if (!b.der4[0]) return ZQ_OK;
     if constexpr (callback_form) return store_values(b, function, [&](i64 i) { return Kind::grouped(b, i); });
     return store_values(b, function, [&, grid = b.grid()](i64 i) { return Kind::plain(b, grid, i); });
@@ -58,7 +56,7 @@ template <class Kind, bool callback_form, class T, class Cell> i32 evaluate(cons
 // Has the group's callback evaluate all functions, and puts its results in their places whatever its status.
 template <class T, class Cell> i32 call_back(const Block<T, Cell>& b) {
   Buffer<T, 1024> r(b.ny * b.n * b.nder);
-  Buffer<i64, 2048> interval(b.n);
+  Buffer<i64, most_sites> interval(b.n);
   if (!r.data() || !interval.data()) return ZQ_ERR_NO_MEMORY;
   i64 n = b.n;
   std::copy_n(b.cell, n, interval.data());
@@ -71,21 +69,43 @@ template <class T, class Cell> i32 call_back(const Block<T, Cell>& b) {
   return status;
 }
 
-template <class Kind, bool callback_form, class T, class Cell> i32 run(Block<T, Cell> b) {
-  if constexpr (is_lookup<Kind>) {
-    const Grid<T> grid = b.grid();
-    for (i64 i = 0; i < b.n; ++i) {
-      if (LookUp::find(b, grid, i) < 0) return ZQ_ERR_LOOKUP_SITE;
-    }
-  }
+// Calls evaluate(function) for the one function of the plain form, or for all unless a callback evaluates them.
+template <bool callback_form, class T, class Cell, class Evaluate>
+i32 for_functions(const Block<T, Cell>& b, const Evaluate& evaluate) {
   if constexpr (callback_form) {
     if (b.cb) return call_back(b);
     i32 status = ZQ_OK;
-    for (i64 function = 0; function < b.ny && !status; ++function) status = evaluate<Kind, true>(b, function);
+    for (i64 function = 0; function < b.ny && !status; ++function) status = evaluate(function);
     return status;
   } else {
-    b.fn_stride = 0;  // `r` is the function's own
-    return evaluate<Kind, false>(b, b.fn);
+    return evaluate(b.fn);
+  }
+}
+
+// Every site must be a breakpoint, also where a callback evaluates it.
+template <bool callback_form, class T, class Cell> i32 look_up(const Block<T, Cell>& b) {
+  Buffer<i64, most_sites> buffer(b.n);
+  i64* const breakpoint = buffer.data();
+  if (!breakpoint) return ZQ_ERR_NO_MEMORY;
+  const Grid<T> grid = b.grid();
+  for (i64 i = 0; i < b.n; ++i) {
+    breakpoint[i] = LookUp::find(b, grid, i);
+    if (breakpoint[i] < 0) return ZQ_ERR_LOOKUP_SITE;
+  }
+  return for_functions<callback_form>(b, [&](i64 function) -> i32 {
+    if (b.nder != 1) return ZQ_ERR_LOOKUP_NDORDER;
+    if (!b.der4[0]) return ZQ_ERR_LOOKUP_VALUE;
+    return store_values(b, function, [=](i64 i) { return breakpoint[i]; });
+  });
+}
+
+template <class Kind, bool callback_form, class T, class Cell> i32 run(Block<T, Cell> b) {
+  if (!callback_form) b.fn_stride = 0;  // `r` is the function's own
+  if (!callback_form && (is_step<Kind> || is_lookup<Kind>)) b.row = nullptr;
+  if constexpr (is_lookup<Kind>) {
+    return look_up<callback_form>(b);
+  } else {
+    return for_functions<callback_form>(b, [&](i64 function) { return evaluate<Kind, callback_form>(b, function); });
   }
 }
 

@@ -108,7 +108,7 @@ template <class T, class Cell> Request request(const Block<T, Cell>& b) {
 // These evaluate one function, where find(i) is the piece of site i.
 
 template <class Kind, bool callback_form, class T, class Cell, class Find>
-[[gnu::flatten]] i32 evaluate_polynomials(const Block<T, Cell>& b, const Rows<T> rows, const Find find) {
+i32 evaluate_polynomials(const Block<T, Cell>& b, const Rows<T> rows, const Find find) {
   const i64 n = b.n;
   // The frequent requests know the width of a row, and in the plain form that the rows follow one another.
   const i64* const row = callback_form ? rows.row : nullptr;

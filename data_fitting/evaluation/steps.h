@@ -1,6 +1,7 @@
 // Splines without polynomials: every site takes the function's value at one breakpoint.
 #pragma once
 #include "data_fitting/evaluation/block.h"
+#include "data_fitting/search/cell_rules.h"
 
 namespace evaluation {
 
@@ -18,8 +19,23 @@ struct StepLeft {
 };
 
 struct StepRight {
+  // The breakpoint that serves a site in `cell`: as a rule the one where the cell begins. But a site on a breakpoint
+  // can have the cell before it, from a caller's guess or from the uniform search, and from that search so can a site
+  // within rounding beyond it. Any other cell is taken at its word.
+  template <class T> static i64 breakpoint(const Grid<T>& grid, i64 cell, T site) {
+    const T last = grid.last();
+    if (cell <= 0 || cell >= grid.nx) return cell > 0 || site == last ? grid.nx - 1 : 0;
+    const T cell_end = grid.uniform ? std::min(grid.at(cell), last) : grid.x[cell];
+    if (!(site >= cell_end)) [[likely]]
+      return cell - 1;
+    if (site == last) return grid.nx - 1;
+    const bool falls_short =
+        site == cell_end || (grid.uniform && UniformRule<T>(grid.x[0], last, 1 / grid.h, grid.nx)(site) == cell);
+    return falls_short ? cell : cell - 1;
+  }
+
   template <class T, class Cell> static i64 plain(const Block<T, Cell>& b, const Grid<T>& grid, i64 i) {
-    return b.site[i] == grid.last() ? b.nx - 1 : std::max<i64>(b.bounded_cell(i) - 1, 0);
+    return breakpoint(grid, b.cell[i], b.site[i]);
   }
   template <class T, class Cell> static i64 grouped(const Block<T, Cell>& b, i64 i) { return b.cell[i]; }
 };
@@ -30,12 +46,25 @@ struct LookUp {
   template <class T, class Cell> static i64 find(const Block<T, Cell>& b, const Grid<T>& grid, i64 i) {
     const i64 cell = b.bounded_cell(i);
     const T site = b.site[i];
-    if (cell == 0) return -1;
+    // A caller's guess stands for both ends of its cell.
+    if (cell == 0) return b.search_method == ZQ_SEARCH_USER_DEF && site == grid.x[0] ? 0 : -1;
     if (site == grid.last()) return b.nx - 1;
-    const T tolerance = grid.uniform ? Prec<T>::lookup_tolerance : T(0);
-    const auto distance = [&](i64 k) { return std::abs(site - grid.at(k)); };
-    if (distance(cell - 1) <= tolerance) return cell - 1;
-    return cell < b.nx && (distance(cell) < tolerance || distance(cell) == 0) ? cell : -1;
+    const T to_start = distance(grid, cell - 1, site);
+    if (to_start == 0) return cell - 1;
+    const T to_end = cell < b.nx ? distance(grid, cell, site) : T(INFINITY);
+    if (to_end == 0) return cell;
+    constexpr T tolerance = Prec<T>::lookup_tolerance;
+    return grid.uniform && (to_start <= tolerance || to_end < tolerance) ? nearest(grid, cell - 1, site) : -1;
+  }
+
+ private:
+  template <class T> static T distance(const Grid<T>& grid, i64 k, T site) { return std::abs(site - grid.at(k)); }
+
+  // On a fine grid the tolerance takes in many breakpoints. This goes from breakpoint k to the nearest one.
+  template <class T> static i64 nearest(const Grid<T>& grid, i64 k, T site) {
+    while (k + 1 < grid.nx && distance(grid, k + 1, site) < distance(grid, k, site)) ++k;
+    while (k > 0 && distance(grid, k - 1, site) < distance(grid, k, site)) --k;
+    return k;
   }
 };
 

@@ -84,6 +84,10 @@ template <class T> struct Limit {
   i64 piece;
 };
 
+// The pieces of ascending limits descend only if both limits lie on the breakpoint between them, or within rounding of
+// it. Then the upper limit's piece serves both.
+template <class T> bool in_one_piece(Limit<T> from, Limit<T> to) { return from.piece >= to.piece; }
+
 // Why a row of whole pieces is added up. Each reason may have its own order of summation.
 enum class Run {
   between,             // they lie between the two limits of a pair

@@ -21,7 +21,8 @@ template <class T> bool has_far_peaks(const IntegrThreadBlock<T>& b) {
 // room for two integrals of each: without and with the outermost intervals.
 template <class T> void integrate_spans(IntegrThreadBlock<T>& b, AprioriSpan<T>* integrals) {
   const auto [low, high] = std::minmax(b.left.data_hint[4], b.right.data_hint[4]);
-  const i64 first = low > 1 ? i64(low) : 2, last = i64(std::min(high, T(b.grid.nx - 2)));
+  const i64 first = low > 1 ? i64(low) : 2;
+  const i64 last = std::min(i64(std::min(high, T(b.grid.nx - 2))), b.grid.nx - 2);  // a float may round that up
   if (last - (first + 1) < 3) return;
   const i64 cell[] = {first, first + 1, last, last + 1};
   T limit[4], r[3];

@@ -20,14 +20,14 @@ template <class T> using PwR = integration::Steps<T, false>;
 }  // namespace
 
 #define ZQ_DEFINE(P, T, KIND)                                                                                         \
-  i32 qor_zq_kernel_##P##_Integrate##KIND##Spline(ZQ_PARAMETERS(ZQ_INTEGRATOR_ARGUMENTS, T)) {                        \
+  [[gnu::flatten]] i32 qor_zq_kernel_##P##_Integrate##KIND##Spline(ZQ_PARAMETERS(ZQ_INTEGRATOR_ARGUMENTS, T)) {       \
     return integration::integrate<KIND<T>, T>(                                                                        \
         {nx,         x,           x_hint,      coeff,       n,           llim,       lcell,     rlim,      rcell,     \
          ic,         ic_type,     y,           ny,          fn,          y_hint,     order,     llim_hint, rlim_hint, \
          ldata_hint, rdata_hint,  r,           le_cb,       le_params,   re_cb,      re_params, i_cb,      i_params,  \
          span_on,    span_cell_a, span_cell_b, span_cell_c, span_cell_d, span_table, h});                             \
   }                                                                                                                   \
-  i32 qor_zq_kernel_##P##_Integrate##KIND##SplineCB(ZQ_PARAMETERS(ZQ_INTEGRATOR_CB_ARGUMENTS, T)) {                   \
+  [[gnu::flatten]] i32 qor_zq_kernel_##P##_Integrate##KIND##SplineCB(ZQ_PARAMETERS(ZQ_INTEGRATOR_CB_ARGUMENTS, T)) {  \
     const integration::CallbackBlock<T> block = {nx,         x,         x_hint, coeff,      n,          llim,         \
                                                  lcell,      rlim,      rcell,  ic,         ic_type,    y,            \
                                                  ny,         y_hint,    order,  ldata_hint, rdata_hint, work,         \

@@ -57,7 +57,7 @@ template <class Pieces, class T> i32 integrate(const Block<T>& b) {
     Limit<T> to = {b.rlim[i], pieces.piece(b.rcell[i], b.rlim[i])};
     const bool descends = by_limits ? !(from.at <= to.at) : from.piece > to.piece;
     if (descends) std::swap(from, to);
-    const T r = from.piece == to.piece ? pieces.within(from.piece, from.at, to.at) : sum(from, to, descends);
+    const T r = in_one_piece(from, to) ? pieces.within(to.piece, from.at, to.at) : sum(from, to, descends);
     b.r[i] = descends ? -r : r;
   }
   return ZQ_OK;

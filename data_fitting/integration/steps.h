@@ -83,8 +83,7 @@ template <class T, bool up_to> class Steps : public Intervals<T> {
   T start_to(i64 k, T to) const { return (to - grid_.at(start(k))) * value<T>(k); }
   T take_off(T sum, T beyond, i64 k, T from) const { return sum + fma(beyond_end(k, from), value<T>(k), -beyond); }
 
-  // Beside callbacks, doubles go on right of the breakpoints with the value at the last but one.
-  i64 right_piece() const { return grid_.nx - (is_double ? 2 : 1); }
+  i64 right_piece() const { return grid_.nx - 1; }
   i64 inner_piece(i64 k) const {
     if (!up_to) return std::min(k, grid_.nx - 2);
     return is_double ? k : std::max<i64>(k, 1);

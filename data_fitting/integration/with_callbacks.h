@@ -38,7 +38,7 @@ template <class Pieces, class T> class PartByPart {
   }
 
   T add_inner(T sum, Limit<T> from, Limit<T> to) const {
-    if (from.piece == to.piece) return pieces_.add_within(sum, from.piece, from.at, to.at);
+    if (in_one_piece(from, to)) return pieces_.add_within(sum, to.piece, from.at, to.at);
     sum = pieces_.add_first(sum, from.piece, from.at);
     return pieces_.add_final(pieces_.add_between(sum, from.piece + 1, to.piece), to.piece, to.at);
   }
@@ -85,7 +85,9 @@ template <class Pieces, class T> class PartByPart {
       const bool done = ascends ? add_pair(row, b_.llim[i], b_.lcell[i], b_.rlim[i], b_.rcell[i])
                                 : add_pair(row, b_.rlim[i], b_.rcell[i], b_.llim[i], b_.lcell[i]);
       if (!done) return status_;
-      for (i64 j = 0; j < ny; ++j) row[j] *= ascends ? 1 : -1;
+      // A limit that is no number may have a cell that leaves the pair without any part.
+      const T sign = ascends ? T(1) : b_.llim[i] > b_.rlim[i] ? T(-1) : b_.llim[i] + b_.rlim[i];
+      for (i64 j = 0; j < ny; ++j) row[j] *= sign;
     }
     return status_;
   }

@@ -1,5 +1,6 @@
 // What stays the same through one interpolation: the call's arguments and what follows from them.
 #pragma once
+#include "data_fitting/evaluation/steps.h"
 #include "data_fitting/search/method.h"
 
 inline constexpr i64 PIECE = 64;  // how many sites are searched and evaluated together
@@ -112,31 +113,38 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
     in_groups = this->any_callback() || (kind == ZQ_KIND_SUBBOTIN && (!knots.ic || knots.even));
   }
 
-  // The breakpoint that a piece is written around, where the pieces right of the last breakpoint count from there.
-  T origin(i64 piece, SiteGroup group) const {
-    if (!grid.uniform || group != RIGHT) return grid.at(piece);
-    return piece == grid.nx - 1 ? grid.last() : grid.last() - grid.h;
-  }
-
   // How many results of a piece wait to be brought into the caller's layout.
   i64 staged() const { return layout.native ? 0 : nder * ny * PIECE; }
 
-  // The piece that serves a site in `cell`. Look-up evaluators take the cell itself.
-  i64 piece(i64 cell, T site) const {
+  // Turns the cells of a group's sites into the numbers of their pieces, and gives the breakpoints that those are
+  // written around.
+  template <class Cell> void find_pieces(SiteGroup group, i64 n, const T* site, Cell* cell, T* origin) const {
+    const Grid<T> grid = this->grid;  // a copy, which the stores can't change
     const i64 nx = grid.nx;
+    const auto find = [&](const auto piece_of) {
+      for (i64 i = 0; i < n; ++i) {
+        const i64 piece = piece_of(cell[i], site[i]);
+        cell[i] = Cell(piece);
+        origin[i] = grid.at(piece);
+      }
+    };
     switch (kind) {
-      case ZQ_KIND_LOOKUP:
-        return cell;
       case ZQ_KIND_SUBBOTIN:
-        cell = std::clamp<i64>(cell, 1, nx - 1);
-        return site >= knots.at(cell) ? cell : cell - 1;
+        find([&](i64 cell, T site) {
+          cell = std::clamp<i64>(cell, 1, nx - 1);
+          return site >= knots.at(cell) ? cell : cell - 1;
+        });
+        break;
       case ZQ_KIND_STEP_RIGHT:
-        if (site == grid.last()) return nx - 1;
-        [[fallthrough]];
-      case ZQ_KIND_STEP_LEFT:
-        return std::clamp<i64>(cell - 1, 0, nx - 1);
+        find([&](i64 cell, T site) { return evaluation::StepRight::breakpoint(grid, cell, site); });
+        break;
       default:
-        return std::clamp<i64>(cell - 1, 0, nx - 2);
+        find([last = kind == ZQ_KIND_STEP_LEFT ? nx - 1 : nx - 2](i64 cell, T) {
+          return std::clamp<i64>(cell - 1, 0, last);
+        });
     }
+    // Right of a uniform grid they are counted back from its end.
+    if (!grid.uniform || group != RIGHT) return;
+    for (i64 i = 0; i < n; ++i) origin[i] = cell[i] == nx - 1 ? grid.last() : grid.last() - grid.h;
   }
 };

@@ -40,6 +40,7 @@ template <class T> i32 interpolate(const InterpArguments<T>& a) {
                                 : choose_search(*a.task, a.site_hint, a.data_hint, a.search_cb);
   if (search_method < 0) return i32(search_method);
   if (const i32 missing = check_spline(*a.task, kind, function_count(*a.task), a.all_callbacks())) return missing;
+  if (a.cells_exchanged() && !a.task->wide() && !cells_fit_i32(a.task->nx)) return ZQ_ERR_NX;
   if (is_single_site(a, kind)) return interpolate_single(a, search_method);
 
   InterpThreadBlock<T> b(a, kind, search_method);

@@ -59,7 +59,7 @@ template <class T, class Cell> class Pieces {
 
   // Interpolates at sites first .. end - 1. Returns the first negative status, else the last one. Even without sites
   // there is a piece, since the caller's search wants to be called and look-ups check the request.
-  i32 run(i64 first, i64 end) {
+  [[gnu::flatten]] i32 run(i64 first, i64 end) {
     i32 status;
     do {
       const i64 n = std::min(end - first, PIECE);
@@ -127,11 +127,8 @@ template <class T, class Cell> class Pieces {
     const T* x = b_.grid.x;
     T origin[PIECE];
     if (b_.kind != ZQ_KIND_LOOKUP) {  // its evaluators take breakpoints and cells
-      for (i64 k = begin; k < end; ++k) {
-        cell[k] = Cell(b_.piece(cell[k], sites.site[k]));
-        origin[k] = b_.origin(cell[k], group);
-      }
-      x = origin + begin;
+      b_.find_pieces(group, end - begin, sites.site + begin, cell + begin, origin);
+      x = origin;
     }
     const i64* const row = sites.row ? sites.row + begin : nullptr;
     return evaluate(Kernels<T, Cell>::callback_form, x, end - begin, sites.site + begin, 0, cell + begin, row,

@@ -45,7 +45,7 @@ template <class T> std::array<T, 4> single_derivatives(const T* c, i64 order, T 
   return d;
 }
 
-template <class T> i32 interpolate_single(const InterpArguments<T>& a, i64 search_method) {
+template <class T> [[gnu::flatten]] i32 interpolate_single(const InterpArguments<T>& a, i64 search_method) {
   const SplineTask<T>& task = *a.task;
   const Grid<T> grid(task);
   T site = a.site[0];

@@ -12,7 +12,7 @@ template <class T> class Linear {
   }
 
   // Builds the intervals [first, last) of a function.
-  void build(i64 function, i64 first, i64 last) const {
+  [[gnu::flatten]] void build(i64 function, i64 first, i64 last) const {
     const Values<T> y(task_, function);
     T* const c = task_.coeff[function];
     for (i64 i = first; i < last; i += Lanes<T>::count) {

@@ -85,7 +85,7 @@ template <class Kind, class T> class LocalCubic {
   LocalCubic(const SplineTask<T>& task, Ends ends) : task_(task), grid_(task), ends_(ends) {}
 
   // Builds the intervals [first, last) of the functions [begin, end).
-  void build(Window<T>& w, i64 begin, i64 end, i64 first, i64 last, bool inner) const {
+  [[gnu::flatten]] void build(Window<T>& w, i64 begin, i64 end, i64 first, i64 last, bool inner) const {
     for (; first < last; first += w.size) {
       w.first = first;
       w.n = std::min(w.size, last - first);

@@ -41,7 +41,7 @@ template <class T> class Subbotin {
     return true;
   }
 
-  i32 build(i64 function) const {
+  [[gnu::flatten]] i32 build(i64 function) const {
     const Values<T> y(task_, function);
     for (i64 i = 0; i < n_ - 1; ++i) {
       rise_[i] = y[i + 1] - y[i];

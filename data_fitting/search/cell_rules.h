@@ -36,20 +36,32 @@ template <class T> i64 cell_near(const T* x, i64 nx, i64 guess, T s) {
 // The cells per unit of length, for nx breakpoints between two ends.
 template <class T> T cell_density(T first, T last, i64 nx) { return T(double(nx - 1) / double(last - first)); }
 
-// The cell of a site that isn't left of the first breakpoint, by the mean density alone.
-template <class T> i64 even_cell(T first, T density, i64 nx, T s) {
-  const T cells = (s - first) * density;
-  return cells < T(0x1p62) ? std::min(i64(cells) + 1, nx) : nx;
-}
+// The cell of a site that isn't left of the first breakpoint, by the mean density alone. It lies in 1 .. nx.
+template <class T> class EvenCells {
+  T first_, density_;
+  i64 nx_;
+
+ public:
+  // Ends that descend have a negative density, which would lead below cell 0.
+  EvenCells(T first, T density, i64 nx) : first_(first), density_(std::max(density, T(0))), nx_(nx) {}
+
+  i64 operator()(T s) const {
+    const T intervals = (s - first_) * density_;
+    return intervals < T(0x1p62) ? std::min(i64(intervals) + 1, nx_) : nx_;  // what is larger, or NaN, fits no integer
+  }
+};
 
 // On a uniform grid the arithmetic decides, also when it rounds a site over a breakpoint.
 template <class T> struct UniformRule {
-  T first, last, density;
+  T first, last;
   i64 nx;
+  EvenCells<T> even_cell;
+
+  UniformRule(T first, T last, T density, i64 nx) : first(first), last(last), nx(nx), even_cell(first, density, nx) {}
 
   i64 operator()(T s, i64 /* guess */ = 0) const {
     if (s == last) return nx - 1;
-    return first <= s ? even_cell(first, density, nx, s) : 0;
+    return first <= s ? even_cell(s) : 0;
   }
   static bool threads_pay(i64 nsite, i64) { return nsite > (Prec<T>::is_double ? 5000 : 8192); }
 };
@@ -57,12 +69,14 @@ template <class T> struct UniformRule {
 template <class T> struct QuasiUniformRule {
   const T* x;
   i64 nx;
-  T density;
+  EvenCells<T> even_cell;
+
+  QuasiUniformRule(const T* x, i64 nx, T density) : x(x), nx(nx), even_cell(x[0], density, nx) {}
 
   i64 operator()(T s) const {
     if (!(x[0] <= s)) return 0;
     if (s == x[nx - 1]) return nx - 1;
-    const i64 guess = even_cell(x[0], density, nx, s);
+    const i64 guess = even_cell(s);
     constexpr i64 lanes = Lanes<T>::count;
     if (nx >= lanes) {  // as a rule the cell is one of a few around the guess
       const i64 lo = std::clamp<i64>(guess - lanes / 2, 0, nx - lanes), n = passed(x + lo, s);
@@ -95,6 +109,9 @@ template <class T> struct PeakRule {
   const T* x;
   i64 nx;
   i64 peak;
+
+  // As a float, nx may have been rounded up.
+  PeakRule(const T* x, i64 nx, T apriori_cell) : x(x), nx(nx), peak(std::min(i64(apriori_cell), nx)) {}
 
   i64 operator()(T s) const { return s == x[nx - 1] ? nx - 1 : cell_near(x, nx, peak, s); }
   bool threads_pay(i64 nsite, i64) const { return nsite > 1200 || nx > 1200; }

@@ -28,7 +28,7 @@ template <class T, class Cell, class Start> i32 Sorted(ZQ_PARAMETERS(ZQ_SEARCH_A
 }
 
 template <class T, class Cell, class Start> i32 Peak(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
-  const PeakRule<T> rule{x, nx, i64(parameter)};
+  const PeakRule<T> rule{x, nx, parameter};
   find_cells(rule, site, nsite, cell);
   return ZQ_OK;
 }
@@ -64,19 +64,22 @@ template <class T, class Cell, class Start> i32 UniUserDef(ZQ_PARAMETERS(ZQ_SEAR
 #define ZQ_ARGUMENTS(CELL)                                                                                          \
   nx, x, nsite, site, start_cell, data_hint, bucket_count, bucket_table, CELL, int_flags, search_cb, search_params, \
       aux, final, parameter
-#define ZQ_DEFINE(P, T, METHOD)                                                                        \
-  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D32(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i32, i32)) {     \
-    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                              \
-  }                                                                                                    \
-  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D64(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i64, i64)) {     \
-    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                              \
-  }                                                                                                    \
-  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D64Pack(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i64, i64)) { \
-    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                              \
-  }                                                                                                    \
-  i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, void, i64)) {      \
-    return (int_flags & 3) == 2 ? METHOD<T>(ZQ_ARGUMENTS(static_cast<i32*>(cell)))                     \
-                                : METHOD<T>(ZQ_ARGUMENTS(static_cast<i64*>(cell)));                    \
+#define ZQ_DEFINE(P, T, METHOD)                                                                                     \
+  [[gnu::flatten]] i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D32(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i32, i32)) { \
+    if (!cells_fit_i32(nx)) return ZQ_ERR_NX;                                                                       \
+    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                                           \
+  }                                                                                                                 \
+  [[gnu::flatten]] i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D64(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i64, i64)) { \
+    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                                           \
+  }                                                                                                                 \
+  [[gnu::flatten]] i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D64Pack(                                               \
+      ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i64, i64)) {                                                            \
+    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                                           \
+  }                                                                                                                 \
+  [[gnu::flatten]] i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, void, i64)) {  \
+    return (int_flags & 3) == 2                                                                                     \
+               ? (cells_fit_i32(nx) ? METHOD<T>(ZQ_ARGUMENTS(static_cast<i32*>(cell))) : i32(ZQ_ERR_NX))            \
+               : METHOD<T>(ZQ_ARGUMENTS(static_cast<i64*>(cell)));                                                  \
   }
 ZQ_SEARCH_METHODS(ZQ_DEFINE, s, float)
 ZQ_SEARCH_METHODS(ZQ_DEFINE, d, double)

@@ -31,7 +31,7 @@ template <class T> class Sites {
 // Each thread follows its own copy of the rule through a part of the sites.
 template <class T, class Cell, class Rule>
 i32 search(const Rule& rule, const Sites<T>& sites, i64 nsite, Cell* cell, const ThreaderServices* services) {
-  auto search_part = [&](i64 begin, i64 end) {
+  auto search_part = [&](i64 begin, i64 end) __attribute__((flatten)) {
     Rule own_rule = rule;
     T room[block_length];
     for (; begin < end; begin += block_length) {
@@ -69,6 +69,7 @@ i32 search(const SplineTask<T>& task, i64 nsite, const T* site, i64 site_hint, c
            const UserSearch<T>& user, const ThreaderServices* services) {
   const T* const x = task.x;
   const i64 nx = task.nx;
+  if (!task.wide() && !cells_fit_i32(nx)) return ZQ_ERR_NX;
   const Sites<T> sites(site, nsite, site_hint);
   auto uniform = [&] { return UniformRule<T>{x[0], x[1], cell_density(x[0], x[1], nx), nx}; };
   switch (const i64 method = choose_search(task, site_hint, data_hint, user.callback)) {
@@ -79,7 +80,7 @@ i32 search(const SplineTask<T>& task, i64 nsite, const T* site, i64 site_hint, c
     case ZQ_SEARCH_SORTED:
       return search(SortedRule<T>{x, nx, 0}, sites, nsite, cell, services);
     case ZQ_SEARCH_PEAK:
-      return search(PeakRule<T>{x, nx, i64(data_hint[4])}, sites, nsite, cell, services);
+      return search(PeakRule<T>{x, nx, data_hint[4]}, sites, nsite, cell, services);
     case ZQ_SEARCH_USER_DEF:
       return search_by_user(user, GuessRule<T>{x, nx}, sites, nsite, cell);
     case ZQ_SEARCH_UNI_USER_DEF:

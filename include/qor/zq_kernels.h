@@ -1,5 +1,5 @@
 // The kernels behind the entries of zq_entries.h: searches, evaluators and integrators for one block of sites, and the
-// tridiagonal solvers. They get a task's fields one by one, check none, and run on the calling thread.
+// tridiagonal solvers. They get a task's fields one by one, trust them, and run on the calling thread.
 #pragma once
 #include "qor/zq_types.h"
 
@@ -49,8 +49,8 @@ template <class T> using AprioriSpanTable = const AprioriSpan<T>*;
 // Those without a remark are the fields of the task, or the arguments of the entry, of the same name.
 // clang-format off
 
-// Writes the cells of a block of sites. ZQ_OK; a user-defined search returns the status of its callback, or
-// ZQ_ERR_NO_MEMORY for more than 1024 i32 cells.
+// Writes the cells of a block of sites. ZQ_OK, or ZQ_ERR_NX if cell nx doesn't fit a Cell. A user-defined search returns
+// the status of its callback, or ZQ_ERR_NO_MEMORY for more than 1024 i32 cells.
 #define ZQ_SEARCH_ARGUMENTS(A, Z, T, Cell, Start)                                                                    \
   A(i64, nx) A(const T*, x) A(i64, nsite) A(const T*, site)                                                          \
   A(Start*, start_cell)               /* where the sorted search goes on, and where it stopped */                    \
@@ -66,7 +66,7 @@ template <class T> using AprioriSpanTable = const AprioriSpan<T>*;
 // ZQ_OK, ZQ_ERR_NO_MEMORY, the ZQ_ERR_LOOKUP_ statuses, or the status of the callback.
 #define ZQ_EVAL_ARGUMENTS(A, Z, T, Cell)                                                                             \
   A(i64, nx) A(const T*, x) A(i64, x_hint) A(const T*, ic) A(i64, ic_type)                                           \
-  A(i64, search_method)               /* not read */                                                                 \
+  A(i64, search_method)               /* the SearchMethod that found the cells */                                    \
   A(i64, fn_stride)                   /* in the callback form, the rows from one function to the next */             \
   A(i64, piece_len)                   /* not read */                                                                 \
   A(i64, n) A(const T*, site) A(T* const*, y) A(i64, ny) A(i64, fn) A(i64, y_hint) A(i64, order)                     \

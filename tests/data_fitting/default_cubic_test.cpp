@@ -49,8 +49,9 @@ TYPED_TEST(DefaultCubic, MeetsItsConditionsInEveryForm) {
           const int left_order = bc_type == ZQ_BC_1ST_1ST || bc_type == ZQ_BC_1ST_2ND ? 1 : 2;
           const int right_order = bc_type == ZQ_BC_1ST_1ST || bc_type == ZQ_BC_2ND_1ST ? 1 : 2;
           if (bc_type == ZQ_BC_NOT_A_KNOT) {
-            EXPECT_EQ(c[3], c[nx > 3 ? 7 : 3]);
-            EXPECT_EQ(c[4 * last + 3], c[4 * last - 1]);
+            // The third derivative goes on from the inner intervals. Without one both pieces are parabolas.
+            EXPECT_EQ(c[3], nx > 3 ? c[7] : 0);
+            EXPECT_EQ(c[4 * last + 3], nx > 3 ? c[4 * last - 1] : 0);
           } else {
             const double left = bc_type == ZQ_BC_FREE_END ? 0 : p.bc[0];
             const double right = bc_type == ZQ_BC_FREE_END ? 0 : p.bc[bc_type != ZQ_BC_PERIODIC];

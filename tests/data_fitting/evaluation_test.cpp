@@ -144,7 +144,7 @@ template <> struct Roundings<double> {
   static constexpr double cubic[] = {-0x1.a9bfbc5496445p-2, -0x1.b48bc14e5e0acp-1, -0x1.a38f3cf3cf3d1p+1, -0x1.52p+2};
 };
 
-TYPED_TEST(Evaluator, RoundsAsItAlwaysDid) {
+TYPED_TEST(Evaluator, RoundsByRequestAndPlaceInTheBlock) {
   USE_FORM;
   using Expected = Roundings<T>;
   const std::vector<T> x = {0, 9}, site(9, Expected::t), origin(9, 0);

@@ -272,13 +272,7 @@ TYPED_TEST(Integration, SendsEachPartOfAPairToItsCallback) {
       for (int set = 1; set < 8; ++set) {
         SCOPED_TRACE(testing::Message() << "order " << kind.order << ", type " << kind.type << ", knots " << kind.knots
                                         << ", uniform " << uniform << ", callbacks " << set);
-        Pairs<T> pairs = spline.pairs(300);
-        // Beside other callbacks, step functions of doubles have their own value right of the breakpoints.
-        if (kind.steps() && Prec<T>::is_double && !(set & 4)) {
-          for (auto* side : {&pairs.first, &pairs.second}) {
-            for (T& limit : *side) limit = std::min(limit, spline.breakpoint(nx - 1));
-          }
-        }
+        const Pairs<T> pairs = spline.pairs(300);
         Part<T> left{&spline, LEFT}, inside{&spline, INSIDE}, right{&spline, RIGHT};
         set_callbacks(spline.call, set & 1 ? &left : nullptr, set & 2 ? &inside : nullptr, set & 4 ? &right : nullptr);
         core_set_threads(set % 2 ? 1 : 4);
@@ -318,7 +312,7 @@ TYPED_TEST(Integration, ReturnsWhatTheLastCallbackSays) {
   spline(pairs, ZQ_ERR_TYPE);
 }
 
-TYPED_TEST(Integration, GoesOnWithStepsBesideCallbacksAsItAlwaysDid) {
+TYPED_TEST(Integration, ContinuesStepsWithTheirLastValue) {
   using T = TypeParam;
   for (const i64 type : {ZQ_TYPE_STEP_LEFT, ZQ_TYPE_STEP_RIGHT}) {
     Spline<T> spline(5, 1, {0, type});
@@ -326,8 +320,90 @@ TYPED_TEST(Integration, GoesOnWithStepsBesideCallbacksAsItAlwaysDid) {
     EXPECT_EQ(spline({{4}, {6}})[0][0], 2 * y[4]);
     Part<T> left{&spline, LEFT};
     set_callbacks<T>(spline.call, &left, nullptr, nullptr);
-    EXPECT_EQ(spline({{4}, {6}})[0][0], 2 * y[Prec<T>::is_double ? 3 : 4]);
+    EXPECT_EQ(spline({{4}, {6}})[0][0], 2 * y[4]);
   }
+}
+
+// Each search has its own cell for such a limit.
+TYPED_TEST(Integration, GivesNoNumberForALimitThatIsNone) {
+  using T = TypeParam;
+  ZqIntegrCallback<T>* const one = [](i64*, const i64*, const T*, const i64*, const T*, T* r, void*, void*) -> i32 {
+    r[0] = 1;
+    return ZQ_OK;
+  };
+  const T peak[] = {0, 1, 0, 0, 5};
+  for (const Kind& kind : kinds) {
+    for (const i64 x_hint : {ZQ_NO_HINT, ZQ_X_QUASI_UNIFORM, ZQ_X_UNIFORM}) {
+      Spline<T> spline(5, 1, kind, x_hint == ZQ_X_UNIFORM);
+      spline.task->x_hint = x_hint;
+      for (int set = 0; set < 32; ++set) {
+        spline.call.le_cb = set & 1 ? one : nullptr;
+        spline.call.i_cb = set & 2 ? one : nullptr;
+        spline.call.re_cb = set & 4 ? one : nullptr;
+        spline.call.llim_hint = spline.call.rlim_hint = set & 8 ? ZQ_SITES_SORTED : ZQ_NO_HINT;
+        spline.call.ldata_hint = spline.call.rdata_hint = set & 16 ? peak : nullptr;
+        for (const T other : {T(-2), T(1.5), T(4), T(NAN)}) {
+          const Rows<T> r = spline({{NAN, other}, {other, NAN}});
+          ASSERT_TRUE(std::isnan(r[0][0]) && std::isnan(r[0][1]))
+              << "order " << kind.order << ", x hint " << x_hint << ", set " << set << ", other limit " << other;
+        }
+      }
+    }
+  }
+}
+
+// A limit on or just beside a breakpoint may have the cell on its other side, so a pair's cells may descend.
+TYPED_TEST(Integration, FindsNothingBetweenLimitsAtOneBreakpoint) {
+  using T = TypeParam;
+  constexpr i64 nx = 100;
+  const T left_peak[] = {0, 1, 0, 0, 10}, right_peak[] = {0, 1, 0, 0, 90};
+  for (const Kind& kind : kinds) {
+    for (const bool uniform : {false, true}) {
+      Spline<T> spline(nx, 1, kind, uniform);
+      Pairs<T> pairs;
+      for (i64 i = 0; i < nx; ++i) pairs.second.push_back(i < nx - 1 ? spline.breakpoint(i) : spline.last());
+      for (const T limit : pairs.second) pairs.first.push_back(uniform ? std::nextafter(limit, T(-9)) : limit);
+      // Guesses the cell after the breakpoint for the left limit, and the one before it for the right limit.
+      spline.call.search_cb = [](i64* n, const T*, i64* cell, i32*, void*, void* right) -> i32 {
+        std::iota(cell, cell + *n, 1 - *static_cast<i32*>(right));
+        return ZQ_OK;
+      };
+      Part<T> left{&spline, LEFT};
+      for (int way = 0; way < 3; ++way) {
+        spline.call.ldata_hint = way == 1 ? left_peak : nullptr;
+        spline.call.rdata_hint = way == 1 ? right_peak : nullptr;
+        set_callbacks<T>(spline.call, way == 2 ? &left : nullptr, nullptr, nullptr);
+        const Rows<T> r = spline(pairs);
+        for (i64 i = 0; i < nx; ++i) {
+          ASSERT_NEAR(r[0][i], 0, 16 * std::numeric_limits<T>::epsilon())
+              << "order " << kind.order << ", type " << kind.type << ", uniform " << uniform << ", way " << way
+              << ", breakpoint " << i;
+        }
+      }
+    }
+  }
+}
+
+TEST(FloatIntegration, CountsTheLastIntervalOnceWhereFloatsRoundItsNumberUp) {
+  // The first and the last interval are 1 wide, those between have no width. The function is 1 in the last one.
+  constexpr i64 nx = (1 << 24) + 5;
+  const auto x = untouched_zeros<float>(nx), c = untouched_zeros<float>(2 * (nx - 1));
+  x[0] = -1;
+  x[nx - 1] = 1;
+  c[2 * (nx - 2)] = 1;
+  float* coeff = c.get();
+  SplineTask<float> task{};
+  task.nx = nx;
+  task.x = x.get();
+  task.ny = 1;
+  task.order = ZQ_ORDER_LINEAR;
+  task.coeff = &coeff;
+  const float left_peak[] = {0, 1, 0, 0, 2}, right_peak[] = {0, 1, 0, 0, nx - 1}, from = -0.5, to = 1;
+  float r = 0;
+  EXPECT_EQ(qor_zq_kernel_sZQIntegrate1D(&task, 0, 1, &from, 0, &to, 0, left_peak, right_peak, &r, 0, nullptr, nullptr,
+                                         nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, core_services()),
+            ZQ_OK);
+  EXPECT_EQ(r, 1);
 }
 
 TYPED_TEST(Integration, LetsTheCallerSearch) {
@@ -405,7 +481,7 @@ constexpr Rounding double_roundings[] = {
      {0x1.7c57c57c57bc9p-2, 0x1.47cdc2ad9f368p+3, 0x1.a33dd6c6268fdp+3, 0x1.a33dd6c6268ffp+3}},
 };
 
-TYPED_TEST(Integration, RoundsAsItAlwaysDid) {
+TYPED_TEST(Integration, KeepsItsOrdersOfSummation) {
   using T = TypeParam;
   constexpr bool is_double = Prec<T>::is_double;
   const auto check = [](const Rounding& rounding) {

@@ -281,7 +281,10 @@ TYPED_TEST(Interpolation, SendsEachGroupOfSitesToItsCallback) {
 
     // The last group's status comes back, and a negative one at once.
     right.status = 7;
-    spline(site, n % 64 ? 7 : 0);
+    spline(site, 7);
+    std::vector<T> ending_inside = site;
+    ending_inside.insert(ending_inside.end(), 64, x[1]);
+    spline(ending_inside, 0);
     spline.call.i_cb = Group::call<T>;
     spline.call.i_params = &interior;
     interior.status = -5;
@@ -291,6 +294,141 @@ TYPED_TEST(Interpolation, SendsEachGroupOfSitesToItsCallback) {
     EXPECT_EQ(right.calls, 0);
     core_set_threads(4);
     spline(site, -5);
+  }
+}
+
+// Gives 1000 times the function, plus the site, plus 10 times the order's place, for two functions and two orders.
+template <class T> i32 mark_results(i64* n, i64*, const T* site, T* r, void*, void*) {
+  for (int function = 0; function < 2; ++function) {
+    for (i64 i = 0; i < *n; ++i) {
+      for (int k = 0; k < 2; ++k) *r++ = T(1000 * function + 10 * k) + site[i];
+    }
+  }
+  return ZQ_OK;
+}
+
+TYPED_TEST(Interpolation, PutsTheResultsOfCallbacksAndSplineInPlaceByEveryWay) {
+  using T = TypeParam;
+  struct Way {
+    i64 r_hint, site_hint, type, wide, threads;
+  };
+  const Way ways[] = {{ZQ_NO_HINT, ZQ_SITES_SORTED, ZQ_INTERP_RETURN_CELLS, 0, 1},
+                      {ZQ_RESULTS_FUNCTION_SITE_ORDER, ZQ_NO_HINT, ZQ_INTERP_GIVEN_CELLS, 1, 3},
+                      {ZQ_RESULTS_FUNCTION_ORDER_SITE, ZQ_SITES_SORTED, ZQ_INTERP_VALUES, 0, 3},
+                      {ZQ_RESULTS_SITE_FUNCTION_ORDER, ZQ_SITES_SORTED, ZQ_INTERP_GIVEN_CELLS, 0, 1},
+                      {ZQ_RESULTS_SITE_ORDER_FUNCTION, ZQ_NO_HINT, ZQ_INTERP_RETURN_CELLS, 1, 3}};
+  core_shuffle_items(true);
+  for (const auto& [order, type] :
+       {std::pair{4, ZQ_TYPE_STANDARD}, {6, ZQ_TYPE_STANDARD}, {0, ZQ_TYPE_STEP_LEFT}, {0, ZQ_TYPE_STEP_RIGHT}}) {
+    Spline<T> spline(20, 2, order, type);
+    spline.flags = {1, 0, 1};
+    for (const i64 n : {30, 705}) {
+      const std::vector<T> site = spline.sites(n);
+      spline.reset();
+      spline.call.type = ZQ_INTERP_RETURN_CELLS;
+      const std::vector<T> plain = spline(site);
+      const std::vector<i64> cells = spline.cells;
+      for (int set = 1; set < 8; ++set) {  // a bit for the callback of each group
+        spline.call.le_cb = set & 1 ? mark_results<T> : nullptr;
+        spline.call.i_cb = set & 2 ? mark_results<T> : nullptr;
+        spline.call.re_cb = set & 4 ? mark_results<T> : nullptr;
+        std::vector<T> expected = plain;
+        for (i64 i = 0; i < n; ++i) {
+          if (!(set & (cells[i] == 0 ? 1 : cells[i] < spline.nx ? 2 : 4))) continue;
+          i64 one = 1;
+          T marks[4];
+          mark_results(&one, nullptr, &site[i], marks, nullptr, nullptr);
+          std::copy_n(marks, 2, &expected[2 * i]);
+          std::copy_n(marks + 2, 2, &expected[2 * (n + i)]);
+        }
+        for (const Way& way : ways) {
+          SCOPED_TRACE(testing::Message()
+                       << "order " << order << ", type " << type << ", callbacks " << set << ", layout " << way.r_hint);
+          spline.call.r_hint = way.r_hint;
+          spline.call.site_hint = way.site_hint;
+          spline.call.type = way.type;
+          spline.task->int64_flag = u32(way.wide);
+          core_set_threads(way.threads);
+          if (way.type == ZQ_INTERP_RETURN_CELLS) spline.cells.assign(n, -1);
+          ASSERT_EQ(spline(site), expected);
+          ASSERT_EQ(spline.cells, cells);
+        }
+      }
+    }
+  }
+}
+
+// A function on a uniform grid whose value at each breakpoint is its number.
+template <class T> struct Numbered : Spline<T> {
+  T ends[2];
+  std::vector<T> breakpoints;
+
+  Numbered(T first, T last, i64 nx, i64 type) : Spline<T>(nx, 1, 0, type, true), ends{first, last} {
+    this->task->x = ends;
+    std::iota(this->task->y[0], this->task->y[0] + nx, T(0));
+    for (i64 i = 0; i < nx - 1; ++i) breakpoints.push_back(std::fma((last - first) / T(nx - 1), T(i), first));
+    breakpoints.push_back(last);
+  }
+  std::vector<T> numbers() const { return {this->task->y[0], this->task->y[0] + this->nx}; }
+};
+
+// The uniform search misses by a cell here and there, and the last two grids are finer than a look-up's tolerance.
+TYPED_TEST(Interpolation, GivesStepsAndLookUpsTheirOwnValueAtEachBreakpoint) {
+  using T = TypeParam;
+  for (const auto& [first, last, nx] :
+       {std::tuple<T, T, i64>{0, 98, 3}, {0, 82, 3}, {-1, 2, 1001}, {0, 1, 5001}, {0, 1e-11, 300}}) {
+    for (const i64 type : {ZQ_TYPE_STEP_LEFT, ZQ_TYPE_STEP_RIGHT, ZQ_TYPE_LOOKUP}) {
+      for (const bool in_groups : {false, true}) {
+        SCOPED_TRACE(testing::Message() << nx << " breakpoints up to " << last << ", type " << type << ", groups "
+                                        << in_groups);
+        Numbered<T> spline(first, last, nx, type);
+        if (in_groups) spline.call.le_cb = mark_results<T>;
+        std::vector<T> site = spline.breakpoints;
+        EXPECT_EQ(spline(site), spline.numbers());
+        if (type == ZQ_TYPE_STEP_LEFT) continue;
+        for (T& s : site) s = std::nextafter(s, T(99));
+        EXPECT_EQ(spline(site), spline.numbers());
+      }
+    }
+  }
+}
+
+TYPED_TEST(Interpolation, GivesThemAlsoWhereTheCallerGuessesTheCellBefore) {
+  using T = TypeParam;
+  for (const i64 type : {ZQ_TYPE_STEP_LEFT, ZQ_TYPE_STEP_RIGHT, ZQ_TYPE_LOOKUP}) {
+    for (const bool in_groups : {false, true}) {
+      Spline<T> spline(6, 1, 0, type);
+      if (in_groups) spline.call.le_cb = mark_results<T>;
+      spline.call.search_cb = [](i64* n, const T*, i64* cell, i32* final, void*, void*) -> i32 {
+        std::iota(cell, cell + *n, 0);
+        std::fill_n(final, *n, 0);
+        return ZQ_OK;
+      };
+      const T *const x = spline.task->x, *const y = spline.task->y[0];
+      EXPECT_EQ(spline({x, x + 6}), std::vector<T>(y, y + 6)) << "type " << type << ", groups " << in_groups;
+    }
+  }
+}
+
+TYPED_TEST(Interpolation, TakesAGivenCellAtItsWord) {
+  Numbered<TypeParam> spline(0, 4, 5, ZQ_TYPE_STEP_RIGHT);
+  spline.call.type = ZQ_INTERP_GIVEN_CELLS;
+  spline.cells = {1, 2, 4};
+  EXPECT_EQ(spline({1.5, 3.5, 0.5}), (std::vector<TypeParam>{0, 1, 3}));
+}
+
+TYPED_TEST(Interpolation, RefusesNarrowCellsThatWouldOverflow) {
+  using T = TypeParam;
+  Spline<T> spline(20, 1, 2, ZQ_TYPE_STANDARD, true);
+  spline.task->nx = (i64(1) << 31) + 11;
+  const std::vector<T> site = {-2, -1};  // which need only the first interval
+  const std::vector<T> expected = spline(site);
+  for (const i64 type : {ZQ_INTERP_RETURN_CELLS, ZQ_INTERP_GIVEN_CELLS}) {
+    spline.call.type = type;
+    spline.task->int64_flag = 0;
+    EXPECT_EQ(spline(site, ZQ_ERR_NX), std::vector<T>(2, -77));
+    spline.task->int64_flag = 1;
+    EXPECT_EQ(spline(site), expected);
   }
 }
 

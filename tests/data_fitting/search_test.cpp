@@ -6,9 +6,8 @@
 #include <random>
 #include <vector>
 
-#include "core_controls.h"
-#include "qor/zq_entries.h"
 #include "qor/zq_kernels.h"
+#include "spline_task.h"
 
 namespace {
 
@@ -103,7 +102,11 @@ template <class T> i32 guess(i64* n, const T* site, i64* cell, i32* final, void*
 
 template <class T> class Search : public testing::Test {
  protected:
-  ~Search() { core_set_threads(0); }
+  Search() { core_shuffle_items(true); }
+  ~Search() {
+    core_set_threads(0);
+    core_shuffle_items(false);
+  }
 };
 using Precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(Search, Precisions);
@@ -304,6 +307,66 @@ TYPED_TEST(Search, GivesSitesThatAreNoNumberACell) {
   EXPECT_EQ(task.search(sites, {.site = ZQ_SITES_SORTED}), Cells(40, 100));
   EXPECT_EQ(task.search(sites, {.data = peak}), Cells(40, 30));
   EXPECT_EQ(task.search(sites), Cells(40, 0));
+}
+
+// Such cells mean nothing, but whoever uses them stays within the spline.
+TYPED_TEST(Search, KeepsToTheCellsThatExistOnAGridThatDoesntAscend) {
+  using T = TypeParam;
+  constexpr T huge = std::numeric_limits<T>::max();
+  const std::vector<T> sites{T(1e9), T(1e30), huge, infinity<T>, -huge, nan<T>, 0, T(2.5), 4, 5, 7, 60};
+  std::vector<T> long_descent = random_grid<T>(50, 1);
+  std::ranges::reverse(long_descent);
+  const std::vector<T> grids[] = {{4, 3, 2, 1, 0}, long_descent,   {1, 1, 1},           {4, 9, -1, 7, 0},
+                                  {0, 1, nan<T>},  {nan<T>, 1, 2}, {-huge, huge, huge}, {infinity<T>, 0, -infinity<T>}};
+  const T peak[5] = {0, 1, 0, 0, 2};
+  for (const std::vector<T>& x : grids) {
+    const i64 nx = std::ssize(x);
+    for (const i64 x_hint : {ZQ_NO_HINT, ZQ_X_QUASI_UNIFORM, ZQ_X_UNIFORM}) {
+      const Task<T> task(x, nx, x_hint, x_hint == ZQ_X_UNIFORM);
+      Script script{{0}, 1, 0};
+      for (const Cells& cells :
+           {task.search(sites), task.search(sites, {.site = ZQ_SITES_SORTED}), task.search(sites, {.data = peak}),
+            task.search(sites, {.callback = follow<T>, .params = &script})}) {
+        EXPECT_GE(std::ranges::min(cells), 0) << x[0] << ", hint " << x_hint;
+        EXPECT_LE(std::ranges::max(cells), nx) << x[0] << ", hint " << x_hint;
+      }
+    }
+  }
+}
+
+TEST(FloatSearch, StartsFromThePeakInTheLastCellWhereFloatsRoundItUp) {
+  constexpr i64 nx = (1 << 24) + 3;
+  const auto x = untouched_zeros<float>(nx + 1);
+  SplineTask<float> task{};
+  task.nx = nx;
+  task.x = x.get();
+  const float peak[5] = {0, 1, 0, 0, float(nx)}, site = 1;
+  i32 cell = -1;
+  EXPECT_EQ(qor_zq_kernel_sZQSearch1D(&task, 0, 1, &site, 0, peak, &cell, nullptr, nullptr, core_services()), ZQ_OK);
+  EXPECT_EQ(cell, nx);
+  cell = -1;
+  qor_zq_kernel_sZQPeakSearch1D32(nx, x.get(), 1, &site, nullptr, peak, 0, nullptr, &cell, 0, nullptr, nullptr, nullptr,
+                                  nullptr, float(nx));
+  EXPECT_EQ(cell, nx);
+}
+
+TYPED_TEST(Search, RefusesNarrowCellsThatWouldOverflow) {
+  using T = TypeParam;
+  const std::vector<T> ends{0, 1}, site{2};
+  for (const i64 nx : {i64(INT32_MAX), i64(INT32_MAX) + 1}) {
+    const bool fits = nx == INT32_MAX;
+    EXPECT_EQ(Task<T>(ends, nx, ZQ_X_UNIFORM, 1).search(site), Cells{nx});
+    Cells cells{-1};
+    EXPECT_EQ(Task<T>(ends, nx, ZQ_X_UNIFORM, 0).search(site, 1, {}, cells), fits ? ZQ_OK : ZQ_ERR_NX);
+    EXPECT_EQ(cells[0], fits ? nx : -1);
+    const auto run = [&](auto* kernel) {
+      i32 cell;
+      return kernel(nx, ends.data(), 1, site.data(), nullptr, nullptr, 0, nullptr, &cell, ZQ_FLAG_CALLERS_CELLS,
+                    nullptr, nullptr, nullptr, nullptr, T(nx - 1));
+    };
+    EXPECT_EQ(run(kernels<T>[ZQ_SEARCH_UNIFORM].narrow), fits ? ZQ_OK : ZQ_ERR_NX);
+    EXPECT_EQ(run(kernels<T>[ZQ_SEARCH_UNIFORM].generic), fits ? ZQ_OK : ZQ_ERR_NX);
+  }
 }
 
 }  // namespace

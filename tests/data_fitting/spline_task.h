@@ -1,5 +1,8 @@
 // A task with some spline, whatever its kind: values and coefficients follow no pattern.
 #pragma once
+#include <cstdlib>
+#include <memory>
+
 #include "spline_problem.h"
 
 #define ZQ_OVERLOADS(P, T)                                                                                        \
@@ -7,6 +10,11 @@
   inline i32 set_spline(SplineTask<T>* task, auto... rest) { return qor_zq_kernel_##P##EditPPSpline1D(task, rest...); }
 ZQ_PRECISIONS(ZQ_OVERLOADS)
 #undef ZQ_OVERLOADS
+
+// Zeros that take no memory until they are written, for the largest grids.
+template <class T> auto untouched_zeros(i64 n) {
+  return std::unique_ptr<T[], decltype(&std::free)>(static_cast<T*>(std::calloc(n, sizeof(T))), std::free);
+}
 
 template <class T> class PatternlessSpline {
   std::vector<T> x_, y_, coeff_;
