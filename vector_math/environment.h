@@ -75,7 +75,8 @@ struct MixedEnvironment : FpEnvironment {
 struct ExtendedEnvironment : FpEnvironment {
   ExtendedEnvironment() : FpEnvironment(x87_extended, x87_extended, sse_masked) {}
 
-  static bool rounds_to_nearest_without_flushing() { return !(_mm_getcsr() & (_MM_ROUND_MASK | sse_flushing)); }
+  static bool rounds_to_nearest() { return !(_mm_getcsr() & _MM_ROUND_MASK); }
+  static bool flushes() { return _mm_getcsr() & sse_flushing; }
 };
 
 // For functions that only move bits: exceptions masked, all else the caller's.

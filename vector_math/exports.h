@@ -18,17 +18,21 @@ template <class F> F with_scalar(typename F::A b) {
   return f;
 }
 
-#define PUX_UNARY(function, tag, F)                                                                                 \
+#define PUX_UNARY(function, tag, F) PUX_UNARY_FORMS(function, tag, F, F)
+#define PUX_BINARY(function, tag, F) PUX_BINARY_FORMS(function, tag, F, F)
+
+// A few functions take other steps, FI, in their strided form.
+#define PUX_UNARY_FORMS(function, tag, F, FI)                                                                       \
   PUX_KERNEL(function, tag,                                                                                         \
     (int n, const F::A* a, F::R* r), (Kernel<F, Dense>::run(n, {}, {a}, {r})),                                      \
-    (int n, const F::A* a, int inca, F::R* r, int incr), (Kernel<F, Strided>::run(n, {}, {a, inca}, {r, incr})),    \
+    (int n, const F::A* a, int inca, F::R* r, int incr), (Kernel<FI, Strided>::run(n, {}, {a, inca}, {r, incr})),   \
     F::hands_over && inca == 1 && incr == 1, (n, a, r))
 
-#define PUX_BINARY(function, tag, F)                                                                                \
+#define PUX_BINARY_FORMS(function, tag, F, FI)                                                                      \
   PUX_KERNEL(function, tag,                                                                                         \
     (int n, const F::A* a, const F::A* b, F::R* r), (Kernel<F, Dense>::run(n, {}, {a}, {b}, {r})),                  \
     (int n, const F::A* a, int inca, const F::A* b, int incb, F::R* r, int incr),                                   \
-    (Kernel<F, Strided>::run(n, {}, {a, inca}, {b, incb}, {r, incr})),                                              \
+    (Kernel<FI, Strided>::run(n, {}, {a, inca}, {b, incb}, {r, incr})),                                             \
     F::hands_over && inca == 1 && incb == 1 && incr == 1, (n, a, b, r))
 
 #define PUX_SCALAR(function, tag, F)                                                                                \
