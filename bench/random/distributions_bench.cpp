@@ -13,35 +13,37 @@
 namespace {
 constexpr int count = 10000;
 
-template <class T, class Fill> void measure(benchmark::State& state, Fill fill) {
-  std::vector<T> r(count);
+template <class T, class Fill> void measure(benchmark::State& state, int n, Fill fill) {
+  std::vector<T> r(n);
   for (auto _ : state) {
     fill(r.data());
     benchmark::DoNotOptimize(r.data());
   }
-  state.SetItemsProcessed(state.iterations() * count);
+  state.SetItemsProcessed(state.iterations() * n);
 }
 
-// draw(stream, n, r) against a distribution of the C++ library, or a function of GSL's generator.
-template <class T, class Draw, class Peer> void compare(const char* name, Draw draw, Peer peer) {
+// draw(stream, n, r) against a distribution of the C++ library, or a function of GSL's generator. A slow peer draws
+// fewer numbers: compare the items per second.
+template <class T, class Draw, class Peer>
+void compare(const char* name, Draw draw, Peer peer, int peer_count = count) {
   const std::string title = std::string(name) + (std::is_integral_v<T> ? "" : sizeof(T) == 4 ? "/float" : "/double");
   benchmark::RegisterBenchmark(title.c_str(), [=](benchmark::State& state) {
     StreamState* stream;
     __kivNewStreamEx(&stream, BRNG_MT19937, 0, nullptr);
-    measure<T>(state, [=](T* r) { draw(stream, count, r); });
+    measure<T>(state, count, [=](T* r) { draw(stream, count, r); });
     __kivDeleteStream(&stream);
   });
   benchmark::RegisterBenchmark((title + "/peer").c_str(), [=](benchmark::State& state) {
     if constexpr (std::is_invocable_v<Peer, gsl_rng*>) {
       gsl_rng* engine = gsl_rng_alloc(gsl_rng_mt19937);
-      measure<T>(state, [=](T* r) {
-        for (int i = 0; i < count; ++i) r[i] = T(peer(engine));
+      measure<T>(state, peer_count, [=](T* r) {
+        for (int i = 0; i < peer_count; ++i) r[i] = T(peer(engine));
       });
       gsl_rng_free(engine);
     } else {
       std::mt19937 engine;
-      measure<T>(state, [&, distribution = peer](T* r) mutable {
-        for (int i = 0; i < count; ++i) r[i] = distribution(engine);
+      measure<T>(state, peer_count, [&, distribution = peer](T* r) mutable {
+        for (int i = 0; i < peer_count; ++i) r[i] = distribution(engine);
       });
     }
   });
@@ -96,8 +98,9 @@ void compare_integers() {
   for (auto [l, s1, m] : {std::array{100, 20, 30}, {1000, 400, 500}, {1000000, 400000, 500000}})
     compare<i32>(("hypergeometric " + std::to_string(l)).c_str(),
                  [=](StreamState* s, int n, i32* r) { _kiviRngHypergeometric(0, s, n, r, l, s1, m); },
-                 [=](gsl_rng* g) { return gsl_ran_hypergeometric(g, m, l - m, s1); });
-  for (int k : {3, 20}) {  // numbers, not vectors
+                 [=](gsl_rng* g) { return gsl_ran_hypergeometric(g, m, l - m, s1); },
+                 1 + count / s1);  // it draws the sample element by element
+  for (int k : {3, 20}) {          // numbers, not vectors
     const std::vector<double> chances(k, 1. / k);
     compare<i32>(("multinomial " + std::to_string(k)).c_str(),
                  [=](StreamState* s, int n, i32* r) { _kiviRngMultinomial(0, s, n / k, r, 1000, k, chances.data()); },

@@ -1,4 +1,6 @@
 // Beta numbers, by rejection or from a uniform number's power, as the shapes p and q allow.
+#include "random/distributions/box_muller.h"
+#include "random/distributions/marsaglia_tsang.h"
 #include "random/distributions/rejection.h"
 
 namespace {
@@ -129,6 +131,56 @@ template <class T> struct Cheng {
   }
 };
 
+// X / (X + Y), with gamma numbers X and Y of the shapes p and q, in double precision. Each group of uniform numbers
+// makes one candidate for both, so that the sequence doesn't depend on how it is cut into calls. At most one shape is
+// below 1; its number is one of the shape + 1, times U^(1 / shape).
+template <class T> class GammaRatio {
+  enum Use { Radius, Angle, TestOfX, TestOfY, Boost, uses };  // of a group's numbers
+  static constexpr int batch = 256;
+
+  double p_, q_;
+  MarsagliaTsang<double> x_method_{p_ < 1 ? p_ + 1 : p_}, y_method_{q_ < 1 ? q_ + 1 : q_};
+
+  int take(int groups, const T* u, T* accepted) const {
+    double radius[batch], sines[batch], cosines[batch], boost[batch];
+    for (int i = 0; i < groups; ++i) {
+      radius[i] = u[uses * i + Radius];
+      cosines[i] = u[uses * i + Angle] * two_pi<double>;
+      boost[i] = u[uses * i + Boost];
+    }
+    pux::SinCos(groups, cosines, sines, cosines);
+    radii(groups, radius);
+    if (std::min(p_, q_) < 1) raise(groups, boost, 1 / std::min(p_, q_));
+
+    int count = 0;
+    for (int i = 0; i < groups; ++i) {
+      const double gx = radius[i] * sines[i], vx = x_method_.cube(gx);
+      const double gy = radius[i] * cosines[i], vy = y_method_.cube(gy);
+      if (!x_method_.accepts(gx, u[uses * i + TestOfX], vx, x_method_.squeeze(gx))) continue;
+      if (!y_method_.accepts(gy, u[uses * i + TestOfY], vy, y_method_.squeeze(gy))) continue;
+      // Halved, so that their sum is finite.
+      const double x = x_method_.value(vx / 2) * (p_ < 1 ? boost[i] : 1);
+      const double y = y_method_.value(vy / 2) * (q_ < 1 ? boost[i] : 1);
+      accepted[count++] = T(x / (x + y));
+    }
+    return count;
+  }
+
+ public:
+  GammaRatio(T p, T q) : p_(p), q_(q) {}
+
+  // The other methods' tests subtract terms that grow with the larger shape, and their rounding errors bend the law.
+  static bool is_needed(T p, T q) {
+    constexpr T large_shape = sizeof(T) == 4 ? 0x1p15 : 0x1p24;
+    return p > 0 && q > 0 && std::max(p, q) >= large_shape && std::isfinite(std::max(p, q));
+  }
+
+  int operator()(StreamState* stream, int n, T* r) const {
+    OwnCallback callback(finite_ln_zero<double>);
+    return accept_some<batch, uses>(stream, n, r, [this](int groups, const T* u, T* x) { return take(groups, u, x); });
+  }
+};
+
 template <class T> int power(StreamState* stream, int n, T* r, T exponent) {
   const int status = uniform(stream, n, r);
   if (status >= 0) raise(n, r, exponent);
@@ -144,7 +196,9 @@ template <class T> int beta_numbers(int method, StreamState* stream, int n, T* r
   DistributionFrame frame(finite_ln_zero<T>);
   bool mirrored = false;  // r holds 1 - x
   int status;
-  if (p < 1 && q < 1 && suits_johnk(p, q)) {
+  if (GammaRatio<T>::is_needed(p, q)) {
+    status = GammaRatio<T>(p, q)(stream, n, r);
+  } else if (p < 1 && q < 1 && suits_johnk(p, q)) {
     status = accept_some(stream, n, r, Johnk<T>{p, q});
   } else if (p < 1 && q < 1) {
     status = accept_some(stream, n, r, Switching<T>::both_low(p, q));

@@ -1,10 +1,6 @@
 // What distributions share: the thread's settings while one works, its source of uniform numbers, records that it keeps
-// with the stream. Include it first.
+// with the stream.
 #pragma once
-
-// At -O2 GCC doesn't vectorise loops of unknown length.
-#pragma GCC optimize("tree-vectorize", "vect-cost-model=dynamic")
-
 #include <immintrin.h>
 
 #include <algorithm>
@@ -102,16 +98,15 @@ int dispatch(Routine* const (&routines)[count], int method, Arguments... argumen
 }
 
 // The record that a distribution keeps with a stream, in a chunk that copies and saved images of the stream carry too.
-// The first call makes it as its default members say. Null: there was no memory.
+// The first call makes it, as Record{}. Null: there was no memory.
 template <class Record> Record* kept_record(StreamState* stream, ChunkId id) {
   static_assert(std::is_trivially_copyable_v<Record>);
   if (void* record = __kivSearchChunk(stream, id)) return static_cast<Record*>(record);
   void* block = qor_serv_allocate(sizeof(Record), 128);
   if (!block) return nullptr;
-  std::memset(block, 0, sizeof(Record));  // padding is saved too
   if (__kivAddChunk(stream, id, nullptr, block, sizeof(Record)) < 0) {
     qor_serv_deallocate(block);
     return nullptr;
   }
-  return new (block) Record;
+  return new (block) Record{};
 }

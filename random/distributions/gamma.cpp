@@ -1,5 +1,6 @@
 // Gamma numbers, by rejection. The shape alpha tells which.
 #include "random/distributions/box_muller.h"
+#include "random/distributions/marsaglia_tsang.h"
 #include "random/distributions/rejection.h"
 
 namespace {
@@ -58,25 +59,18 @@ template <class T> struct FromWeibull {
 template <class T> class FromGaussian {
   static constexpr int most = 512;
 
-  T c_, d_;
-
-  bool accepts(T x, T u, T cube) const {
-    constexpr auto ln = by_precision<T>(__kivsLn, __kivdLn);
-    const T ln_u = ln(u);
-    return std::fma(ln(cube) + (1 - cube), d_, T(0.5) * (x * x)) > ln_u;
-  }
+  MarsagliaTsang<T> method_;
 
   // Turns the accepted candidates into results, and returns their number.
   int take(int candidates, const T* x, const T* u, T* r) const {
     T cube[most], surely[most];  // accepted, if u is below
     for (int i = 0; i < candidates; ++i) {
-      const T t = std::fma(c_, x[i], T(1)), square = x[i] * x[i];
-      cube[i] = t * t * t;
-      surely[i] = std::fma(square * square, T(-0.0331), T(1));
+      cube[i] = method_.cube(x[i]);
+      surely[i] = method_.squeeze(x[i]);
     }
     int count = 0;
     for (int i = 0; i < candidates; ++i) {
-      if (cube[i] > 0 && (surely[i] > u[i] || accepts(x[i], u[i], cube[i]))) r[count++] = cube[i] * d_;
+      if (method_.accepts(x[i], u[i], cube[i], surely[i])) r[count++] = method_.value(cube[i]);
     }
     return count;
   }
@@ -107,8 +101,7 @@ template <class T> class FromGaussian {
   };
 
  public:
-  explicit FromGaussian(T alpha)
-      : c_(1 / T(__kivdSqrt(std::fma(9.0, double(alpha), -3.0)))), d_(alpha + T(-0.3333333333333333)) {}
+  explicit FromGaussian(T alpha) : method_(alpha) {}
 
   int operator()(StreamState* stream, int n, T* r) const {
     Kept* kept = kept_record<Kept>(stream, sizeof(T) == 4 ? CHUNK_SGAMMA : CHUNK_DGAMMA);

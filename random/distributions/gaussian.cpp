@@ -50,17 +50,21 @@ template <class T> struct KeptPair {
   T u[2] = {-1, -1};
 };
 
+// One of a pair's two Gaussian numbers. The kernels for a sine or a cosine alone round otherwise than that for both.
+template <class T> T half_of(KeptPair<T> pair, void sine_or_cosine(int, const T*, T*)) {
+  T radius = pair.u[0], factor = pair.u[1] * two_pi<T>;
+  sine_or_cosine(1, &factor, &factor);
+  radii(1, &radius);
+  return radius * factor;
+}
+
 template <class T> int box_muller_both(StreamState* stream, int n, T* r, T a, T sigma) {
   auto* kept = kept_record<KeptPair<T>>(stream, sizeof(T) == 4 ? CHUNK_SGAUSSIAN : CHUNK_DGAUSSIAN);
   if (!kept) return KIV_ERR_NO_MEMORY;
   if (n <= 0) return KIV_OK;
 
   int done = 0, status = KIV_OK;
-  if (kept->u[0] != -1) {
-    KeptPair<T> pair = *kept;
-    transform_pairs(1, pair.u);
-    r[done++] = pair.u[1];
-  }
+  if (kept->u[0] != -1) r[done++] = half_of(*kept, pux::Cos);
   while (n - done > 1) {
     const int pairs = std::min((n - done) / 2, most_pairs);
     status = uniform(stream, 2 * pairs, r + done);
@@ -72,9 +76,7 @@ template <class T> int box_muller_both(StreamState* stream, int n, T* r, T a, T 
   if (done < n) {
     status = uniform(stream, 2, last.u);
     if (status < 0) return status;
-    KeptPair<T> pair = last;
-    transform_pairs(1, pair.u);
-    r[done] = pair.u[0];
+    r[done] = half_of(last, pux::Sin);
   }
   *kept = last;
   scale(n, r, sigma, a);

@@ -8,7 +8,7 @@ int gaussian_mv(int method, StreamState* stream, int n, T* r, int dimen, int mst
   constexpr auto gaussian = by_precision<T>(_kivsRngGaussian, _kivdRngGaussian);
   if (dimen == 1) return gaussian(method, stream, n, r, a[0], t[0]);
   const i64 count = i64(dimen) * n;
-  if (n < 0 || count > INT32_MAX) return KIV_ERR_BAD_ARGUMENT;
+  if (n < 0 || dimen < 0 || count > INT32_MAX) return KIV_ERR_BAD_ARGUMENT;
   const int status = gaussian(method, stream, int(count), r, 0, 1);
   if (status < 0) return status;
 

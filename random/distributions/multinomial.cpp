@@ -34,7 +34,7 @@ class Trials {
 
 // Independent Poisson counts, anew if they are too many, and single trials for what is missing.
 int from_poisson(StreamState* stream, i32 trials, i32* counts, int k, const double* means, const Trials& single) {
-  constexpr int patience = 1000;  // at least every second time they aren't too many
+  constexpr int patience = 1 << 20;  // at worst they succeed once in 32,000 times
   for (int i = 0; i < patience; ++i) {
     const int status = _kiviRngPoissonV(0, stream, k, counts, means);
     if (status < 0) return status;
@@ -50,10 +50,13 @@ double square_root(double x) {
   return x;
 }
 
-// The mean of their sum, which should seldom be above the trials.
-double poisson_total(i32 trials, i32 k) {
+// The counts' means are this factor times the chances. It keeps their total mostly below the number of trials, if the
+// chances' sum is 1. A larger sum makes redraws frequent: where they would hardly end, it is divided out.
+double poisson_factor(i32 trials, i32 k, double sum) {
+  constexpr double most_deviations = 4;  // by which the total's mean may exceed the trials
   const double root = square_root(trials);
-  return root >= k ? trials - k : trials - (root + square_root(k - root));
+  const double lambda = root >= k ? trials - k : trials - (root + square_root(k - root));
+  return lambda * sum > trials + most_deviations * root ? lambda / sum : lambda;
 }
 
 }  // namespace
@@ -75,8 +78,8 @@ int _kiviRngMultinomial(int, StreamState* stream, int n, i32* r, i32 ntrial, i32
   double* cdf = means + k;
   double sum = 0;
   for (int i = 0; i < k; ++i) cdf[i] = sum += p[i];
-  const double total = poisson_total(ntrial, k) / std::max(sum, 1.);  // or many trials would always be exceeded
-  for (int i = 0; i < k; ++i) means[i] = total * p[i];
+  const double lambda = poisson_factor(ntrial, k, sum);
+  for (int i = 0; i < k; ++i) means[i] = lambda * p[i];
   const Trials single(cdf, k);
   const bool few_trials = ntrial < 17 && k >= 16 * ntrial;
   int status = KIV_OK;

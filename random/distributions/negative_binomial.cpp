@@ -1,207 +1,281 @@
-// The number of failures before success number a, for any positive a, where each trial has the chance p.
-#include <cstddef>
+// The number of failures before success number a, for any positive a, where each trial has the chance p:
+// f(k) = Gamma(k + a) / (Gamma(a) k!) p^a q^k. By inversion, or by rejection from a hat of five regions.
+//
+// With g(k) = f(k) / f(mode), the hat is a rectangle of height 1 between the law's points of inflection, xL and xR.
+// From each of these a line falls to zero as steeply as g does there, and a parallelogram lies on it. Geometric tails
+// start where the lines end. These lines and two more, from the mode's top to the points of inflection, lie under g:
+// they are the squeeze.
+#include <functional>
+#include <numeric>
+#include <optional>
 
-#include "random/distributions/regions.h"
+#include "random/distributions/acceptance.h"
 
 namespace {
 
-struct Trials {
+struct NegativeBinomial {
   double a, p, q = 1 - p;
 
   double mean() const { return q * a / p; }
-  double mode() const { return (a - 1) * q / p; }               // its whole part is the mode
-  double ratio(double k) const { return (k + a - 1) * q / k; }  // f(k) / f(k - 1)
-  Law<2> law() const { return {__kivdLn(q), {{0, 1, -1}, {a - 1, 1, 1}}}; }
+  double real_mode() const { return (a - 1) * q / p; }  // its whole part is the mode
+
+  // q^x Gamma(a + x) / Gamma(1 + x)
+  ExactLaw<2> exact(double mode) const { return {mode, q, {{a, 1, 1}, {1, 1, -1}}}; }
 };
 
-// How the probabilities next to the mode follow from each other.
-struct Steps {
-  Trials trials;
-  double mode;
+constexpr double least_rejection_mode = 100;
+constexpr double least_double_mean = 0x1p30 / 100;  // from it on, the hat is kept in double precision
 
-  double up(double f, int j) const { return f * trials.ratio(mode + j); }
-  double down(double f, int j) const { return f / trials.ratio(mode - j + 1); }
+// Does the method's own test, StirlingTerm, fail these parameters? It subtracts terms of the size a ln a and, in single
+// precision, rounds q, whose error grows with the candidate. In double precision it judges all candidates beyond the
+// range of the results as the largest result, which matters once the law comes near that.
+template <class T> bool needs_exact_test(const NegativeBinomial& law) {
+  if constexpr (std::is_same_v<T, float>) return law.a >= 0x1p13 || law.mean() >= 0x1p16;
+  const double deviation = __kivdSqrt(law.mean() / law.p);
+  return law.a >= 0x1p40 || law.mean() + 5 * deviation >= largest_result<float>;
+}
+
+// E(k): ln f(k), but for a constant, by Stirling's series. The signs of its corrections are the method's, and part of
+// the sequence: they put it off by about 1 / (6 k).
+struct StirlingTerm {
+  double a_less_1, q;
+
+  double operator()(double k) const {
+    if (k == 0) return (*this)(1) - __kivdLn((a_less_1 + 1) * q);  // f(1) / f(0) = a q
+    constexpr double c1 = 1. / 12, c3 = 1. / 360, c5 = 1. / 1260;
+    const double s = 1 / k, t = 1 / (k + a_less_1);
+    // (k + 1/2) ln(q (k + a - 1) / k) + (a - 1) ln(k + a - 1), and the corrections for k and for k + a - 1
+    return (k + 0.5) * __kivdLn(std::fma(q * a_less_1, s, q)) + a_less_1 * __kivdLn(k + a_less_1) +
+           s * (c1 - s * s * (c3 - s * s * c5)) - t * (c1 + t * t * (c3 + t * t * c5));
+  }
 };
 
-// A hat with a flat part over the mode, slopes beside it and exponential tails, in single or double precision. Straight
-// lines fall from the mode's top to the flat part's ends, and from there to zero; what lies below is accepted at once.
-template <class T> struct Hat {
-  static constexpr int near = 64;
+// g(k), for the set-up of a hat whose mode, table and log_mode_term are there already.
+template <class T> double ratio_to_mode(const NegativeBinomial& law, const NegbinomialHat<T>& hat, double k) {
+  if (std::abs(k - hat.mode) <= hat.ratios.reach) return hat.ratios[int(k - hat.mode)];
+  double ratio;
+  if (needs_exact_test<T>(law)) {
+    law.exact(hat.mode).ln_ratios(1, &k, &ratio);
+  } else {
+    ratio = StirlingTerm{law.a - 1, law.q}(k)-hat.log_mode_term;
+  }
+  pux::Exp<pux::HA>(1, &ratio, &ratio);
+  return ratio;
+}
 
-  struct Line {
-    T slope, offset;
-    float operator()(float x) const { return float(std::fma(slope, T(x), offset)); }
-  };
-  struct Slope {
-    T scale, shift, origin, length, height;
-    Line line;  // the hat is parallel to it
-  };
-  struct Tail {
-    T scale, start, height;
-  };
+double power(double base, double exponent) {
+  pux::Pow<pux::HA>(1, &base, &exponent, &exponent);
+  return exponent;
+}
 
-  T mode;
-  T shares[5];  // of the regions in the hat's area, summed up
-  Neighbours<T, near> next_to_mode;
-  T ln_mode;       // of f there, but for a constant
-  T width, start;  // of the flat part
-  Line right_line, left_line;
-  Slope right_slope, left_slope;
-  Tail right_tail, left_tail;
-
-  Hat() = default;
-  explicit Hat(const Trials& trials);
-
-  // The formulas of the hat hold for a from 2 on, and not for all of these.
-  bool is_valid() const { return start >= 2 && left_tail.start >= 1; }
-};
-
-// One side of a hat, as its formulas take it: from `edge`, where f is `height`, a line falls to zero at `foot`.
+// What lies on one side of the rectangle.
 struct Side {
-  double edge, height, length, foot;
-  double distance;           // from the line to the hat above it
-  double ln_ratio, at_foot;  // of the tail
+  double g;       // at the point of inflection, where the line starts
+  double c;       // from there to where the line reaches zero; negative on the left
+  double foot;    // that place
+  double gap;     // between the line and the parallelogram's top
+  double h;       // the tail's height at the foot
+  double ln_rho;  // the logarithm of the tail's growth from k to k + 1
 
-  template <class F>
-  Side(const Trials& trials, const F& f, double flat_end, bool right) : edge(right ? flat_end : flat_end + 1) {
-    const double last = trials.ratio(right ? flat_end + 1 : flat_end);
-    height = f(flat_end);
-    length = (right ? 1 : last) / (1 - last);
-    foot = edge + length;
-    const double k = std::trunc(foot), f_k = f(k), ratio = trials.ratio(right ? k + 1 : k), exponent = foot - k - right;
-    distance = right ? f_k / trials.ratio(k) : f_k * trials.ratio(k + 1);
-    pux::Pow<pux::HA>(1, &ratio, &exponent, &at_foot);
-    at_foot *= f_k;
-    ln_ratio = __kivdLn(ratio);
-  }
-  double slope_area() const { return (0.5 * height + distance) * std::abs(length); }
-  double tail_area() const { return at_foot / std::abs(ln_ratio); }
+  double parallelogram_area() const { return (0.5 * g + gap) * std::abs(c); }
+  double tail_area() const { return h / std::abs(ln_rho); }
 };
 
-template <class T> Hat<T>::Hat(const Trials& trials) {
-  const double real_mode = sizeof(T) == 8 ? trials.mode() : float(float(trials.q) * float(trials.a - 1) / trials.p);
-  const double m = std::trunc(real_mode), middle = real_mode - 0.5, reach = __kivdSqrt(real_mode / trials.p + 0.25);
-  mode = T(m);
-  next_to_mode.set(Steps{trials, m});
-  auto f = [&](double k) {  // relative to the mode's
-    if (std::abs(k - m) <= near) return double(next_to_mode.at(int(k - m)));
-    const double x[] = {k, m};
-    double ln_f[2];
-    trials.law().ln(2, x, ln_f);
-    ln_f[0] -= ln_f[1];
-    pux::Exp<pux::HA>(1, ln_f, ln_f);
-    return ln_f[0];
-  };
-  const double left_end = std::trunc(middle - reach), right_end = std::ceil(middle + reach);
-  const Side left(trials, f, left_end, false), right(trials, f, right_end, true);
-
-  const double areas[] = {right.edge - left.edge, right.slope_area(), left.slope_area(), right.tail_area(),
-                          left.tail_area()};
-  double total = 0, sum = 0;
-  for (double area : areas) total += T(area);
-  for (int i = 0; i < 5; ++i) shares[i] = T(T(sum += T(areas[i])) / total);
-
-  width = T((right.edge - left.edge) / shares[0]);
-  start = T(left.edge);
-  const double right_fall = (1 - right.height) / (m - right_end), left_fall = (1 - left.height) / (m - left_end);
-  right_line = {T(right_fall), T(1 - right_fall * m)};
-  left_line = {T(left_fall), T(1 - left_fall * (m + 1))};
-  auto slope = [this](const Side& side, int region) -> Slope {
-    const double b = side.distance / side.height, scale = (2 * b + 1) / (shares[region] - shares[region - 1]);
-    const double fall = side.height / -side.length;
-    return {T(scale),       T(b * b - scale * shares[region - 1]), T(side.foot + side.length * b), T(side.length),
-            T(side.height), {T(fall), T(fall * -side.foot)}};
-  };
-  right_slope = slope(right, 1);
-  left_slope = slope(left, 2);
-  auto tail = [this](const Side& side, int region) -> Tail {
-    return {T(1 / side.ln_ratio), T(side.foot), T(side.at_foot / (shares[region] - shares[region - 1]))};
-  };
-  right_tail = tail(right, 3);
-  left_tail = tail(left, 4);
+template <class T> Side right_side(const NegativeBinomial& law, const NegbinomialHat<T>& hat, double xr) {
+  const double a = law.a, q = law.q;
+  // c = 1 / (1 - f(xr + 1) / f(xr))
+  const double c = (xr + 1) / ((xr + 1) - (xr + a) * q), foot = xr + c;
+  const double t = std::trunc(foot), g_t = ratio_to_mode(law, hat, t);
+  const double rho = (a + t) * q / (t + 1);  // f(t + 1) / f(t)
+  return {.g = ratio_to_mode(law, hat, xr),
+          .c = c,
+          .foot = foot,
+          .gap = g_t * t / ((a - 1 + t) * q),  // g(t - 1)
+          .h = g_t * power(rho, (foot - 1) - t),
+          .ln_rho = __kivdLn(rho)};
 }
 
-// Candidates of the flat part and of the slopes. Those below a line get a second number that is always low enough.
-template <class T> void take_flat_part(PairList list, const Hat<T>& hat) {
-  const T middle = hat.mode + T(0.5);
+// Empty if the line doesn't reach zero at 1 or above, as for every a <= 2: then there is no such hat.
+template <class T> std::optional<Side> left_side(const NegativeBinomial& law, const NegbinomialHat<T>& hat, double xl) {
+  const double a = law.a, q = law.q;
+  // c = 1 / (f(xl - 1) / f(xl) - 1)
+  const double c = (xl + a - 1) * q / (xl - (xl + a - 1) * q), foot = xl + 1 + c;
+  if (!(xl >= 1 && foot >= 1)) return {};
+  const double t = std::trunc(foot), g_t = ratio_to_mode(law, hat, t);
+  const double rho = (a - 1 + t) * q / t;  // f(t) / f(t - 1)
+  return Side{.g = ratio_to_mode(law, hat, xl),
+              .c = c,
+              .foot = foot,
+              .gap = g_t * (a + t) * q / (t + 1),  // g(t + 1)
+              .h = g_t * power(rho, foot - t),
+              .ln_rho = __kivdLn(rho)};
+}
+
+// For the first uniform numbers from `start` to `end`.
+template <class T> typename NegbinomialHat<T>::Parallelogram parallelogram(const Side& side, T start, T end) {
+  const double b = side.gap / side.g, scale = (2 * b + 1) / (end - start), slope = side.g / -side.c;
+  return {.scale = T(scale),
+          .shift = T(b * b - scale * start),
+          .origin = T(side.foot + side.c * b),
+          .c = T(side.c),
+          .g = T(side.g),
+          .squeeze = {T(slope), T(slope * -side.foot)}};
+}
+template <class T> typename NegbinomialHat<T>::Tail tail(const Side& side, T start, T end) {
+  return {.rate = T(1 / side.ln_rho), .start = T(side.foot), .height = T(side.h / (end - start))};
+}
+
+enum Region { Centre, RightParallelogram, LeftParallelogram, RightTail, LeftTail, regions };
+
+// All zero where the law has no such hat.
+template <class T> NegbinomialHat<T> make_hat(const NegativeBinomial& law) {
+  NegbinomialHat<T> hat{};
+  const double a = law.a, q = law.q;
+  const double real_mode = T(T(q) * T(a - 1) / law.p), m = std::trunc(real_mode);
+  if (m <= hat.ratios.reach) return {};
+  hat.mode = T(m);
+  hat.log_mode_term = T(StirlingTerm{a - 1, q}(m));
+
+  // f(k) / f(k - 1) = (k + a - 1) q / k
+  double below = 1, above = 1;
+  for (int j = 0; j < hat.ratios.reach; ++j) {
+    const double left = m - j, right = m + 1 + j;
+    below = below * left / ((left + a - 1) * q);
+    above = (a - 1 + right) * q * above / right;
+    hat.ratios[-(j + 1)] = T(below);
+    hat.ratios[j + 1] = T(above);
+  }
+
+  // The points of inflection: real_mode - 1/2 -+ sqrt(real_mode / p + 1/4)
+  const double spread = __kivdSqrt(real_mode / law.p + 0.25);
+  const double xl = std::trunc((real_mode - 0.5) - spread), xr = std::ceil(spread + (real_mode - 0.5));
+  const std::optional<Side> left = left_side(law, hat, xl);
+  if (!left) return {};
+  const Side right = right_side(law, hat, xr);
+
+  const double width = xr - (xl + 1);
+  const T areas[regions] = {T(width), T(right.parallelogram_area()), T(left->parallelogram_area()),
+                            T(right.tail_area()), T(left->tail_area())};
+  double sums[regions];
+  std::inclusive_scan(areas, areas + regions, sums, std::plus(), 0.);
+  T* const cum = hat.region_cum;
+  for (int i = 0; i < regions; ++i) cum[i] = T(T(sums[i]) * (1 / sums[regions - 1]));
+
+  hat.centre_width = T(width / cum[Centre]);
+  hat.centre_start = T(xl + 1);
+  // The lines through (m, 1) and (xr, g(xr)), and through (m + 1, 1) and (xl + 1, g(xl)).
+  const double slope_right = (1 - right.g) / (m - xr), slope_left = (1 - left->g) / (m - xl);
+  hat.squeeze_right = {T(slope_right), T(1 - slope_right * m)};
+  hat.squeeze_left = {T(slope_left), T(1 - slope_left * (m + 1))};
+  hat.par_right = parallelogram(right, cum[Centre], cum[RightParallelogram]);
+  hat.par_left = parallelogram(*left, cum[RightParallelogram], cum[LeftParallelogram]);
+  hat.tail_right = tail(right, cum[LeftParallelogram], cum[RightTail]);
+  hat.tail_left = tail(*left, cum[RightTail], cum[LeftTail]);
+  return hat;
+}
+
+// slope x + offset as a float: fused in single precision, and not in double.
+float affine(float slope, float x, float offset) { return std::fma(slope, x, offset); }
+float affine(double slope, float x, double offset) { return float(slope * x + offset); }
+
+// Each turns the pairs of a region into points. The first two also write the squeeze's height at each.
+template <class T> void place_centre(Candidates list, const NegbinomialHat<T>& hat, float* squeeze) {
+  const T width = hat.centre_width, start = hat.centre_start, middle = hat.mode + T(0.5);
+  const auto left = hat.squeeze_left, right = hat.squeeze_right;
   for (int i = 0; i < list.count; ++i) {
-    const float x = float(std::fma(T(list.u[i]), hat.width, hat.start));
-    const float line = x > middle ? hat.right_line(x) : hat.left_line(x);
+    const float x = affine(width, list.u[i], start);
     list.x[i] = x;
-    list.v[i] = list.v[i] <= line ? -1 : list.v[i];
+    squeeze[i] = x > middle ? affine(right.slope, x, right.offset) : affine(left.slope, x, left.offset);
   }
 }
-template <class Slope> void take_slope(PairList list, const Slope slope) {
-  using T = decltype(slope.scale);
-  for (int i = 0; i < list.count; ++i) list.x[i] = float(std::fma(T(list.u[i]), slope.scale, slope.shift));
-  pux::Sqrt(list.count, list.x, list.x);
+template <class T>
+void place_parallelogram(Candidates list, const typename NegbinomialHat<T>::Parallelogram shape, float* squeeze) {
+  if (list.count == 0) return;
+  for (int i = 0; i < list.count; ++i) list.u[i] = affine(shape.scale, list.u[i], shape.shift);
+  pux::Sqrt(list.count, list.u, list.u);
   for (int i = 0; i < list.count; ++i) {
-    const float root = list.x[i], x = float(std::fma(-slope.length, T(root), slope.origin));
-    const float v = float(list.v[i] * root * slope.height);
+    const float w = list.u[i], x = affine(-shape.c, w, shape.origin);
     list.x[i] = x;
-    list.v[i] = v <= slope.line(x) ? -1 : v;
+    list.v[i] = float(T(list.v[i]) * w * shape.g);
+    squeeze[i] = affine(shape.squeeze.slope, x, shape.squeeze.offset);
   }
 }
-template <class T, class Tail> void take_tail(PairList list, T start, const Tail& tail) {
-  exponential_tail(list, start, tail.height, tail.scale, tail.start);
+template <class T> void place_tail(Candidates list, const typename NegbinomialHat<T>::Tail shape, T first_u) {
+  if (list.count == 0) return;
+  pux::Ln(list.count, list.v, list.x);
+  for (int i = 0; i < list.count; ++i) {
+    list.x[i] = affine(shape.rate, list.x[i], shape.start);
+    list.v[i] = float((list.u[i] - first_u) * list.v[i] * shape.height);
+  }
 }
 
-template <class T> int from_hat(StreamState* stream, int n, i32* r, const Trials& trials, const Hat<T>& hat) {
-  const Peak peak(hat.next_to_mode, hat.mode, trials.law());
-  const T(&shares)[5] = hat.shares;
-  return accept_some<most_candidates>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
-    Regions<5> regions(pairs, numbers, 1, {shares[0], shares[1], shares[2], shares[3]});
-    take_flat_part(regions[0], hat);
-    take_slope(regions[1], hat.right_slope);
-    take_slope(regions[2], hat.left_slope);
-    take_tail(regions[3], shares[2], hat.right_tail);
-    take_tail(regions[4], shares[3], hat.left_tail);
-    truncate(regions.from(0));
-    peak.test(regions.from(0));
-    return regions.gather(accepted);
+// test(undecided) judges the candidates above the squeeze and beyond the table.
+template <class T, class Test>
+int draw_from_hat(StreamState* stream, int n, i32* r, const NegbinomialHat<T>& hat, const Test& test) {
+  const T* const cum = hat.region_cum;
+  return accept_some<max_candidates>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
+    Regions<regions> batch(pairs, numbers, 1, {cum[0], cum[1], cum[2], cum[3]});
+    const Candidates all = batch.all();
+    float squeeze[max_candidates];
+    auto squeeze_of = [&](Region region) { return squeeze + batch.from(0, region).count; };
+    place_centre(batch[Centre], hat, squeeze_of(Centre));
+    place_parallelogram<T>(batch[RightParallelogram], hat.par_right, squeeze_of(RightParallelogram));
+    place_parallelogram<T>(batch[LeftParallelogram], hat.par_left, squeeze_of(LeftParallelogram));
+    place_tail<T>(batch[RightTail], hat.tail_right, cum[LeftParallelogram]);
+    place_tail<T>(batch[LeftTail], hat.tail_left, cum[RightTail]);
+    std::fill(squeeze_of(RightTail), squeeze + pairs, -INFINITY);  // the tails have none
+    truncate(all);
+
+    Undecided undecided(all, [&](int i) { return all.v[i] > squeeze[i]; });
+    undecided.test_by_table(hat.ratios, hat.mode);
+    test(undecided);
+    return batch.gather(accepted);
   });
 }
 
-struct Record {
-  double a = 0, p = 0;
-  union {
-    double cdf[164];
-    Hat<float> single_hat;
-    Hat<double> double_hat;
-  };
-  Record() {}
-};
-static_assert(sizeof(Record) == 1328 && sizeof(Hat<float>) == 161 * sizeof(float));
-
-// Poisson numbers whose means follow a gamma law. One by one, so that the stream doesn't tell how many were asked for.
-int mix(StreamState* stream, int n, i32* r, const Trials& trials) {
+// The law is that of Poisson numbers whose means follow a gamma law. They are drawn one by one, so that the sequence
+// doesn't depend on how it is cut into calls.
+int by_gamma_mixture(StreamState* stream, int n, i32* r, const NegativeBinomial& law) {
   int status = KIV_OK;
   for (int i = 0; i < n && status >= 0; ++i) {
     double mean;
-    status = _kivdRngGamma(0, stream, 1, &mean, trials.a, 0, trials.q / trials.p);
+    status = _kivdRngGamma(0, stream, 1, &mean, law.a, 0, law.q / law.p);
     if (status >= 0) status = _kiviRngPoissonV(0, stream, 1, r + i, &mean);
   }
   return status;
 }
 
-template <class T> int reject(StreamState* stream, int n, i32* r, const Trials& trials, Hat<T>& hat, bool is_set_up) {
+template <class T>
+int by_rejection(StreamState* stream, int n, i32* r, const NegativeBinomial& law, NegbinomialHat<T>& hat,
+                 bool is_set_up) {
   OwnCallback callback(finite_ln_zero<float>);
-  if (!is_set_up) hat = Hat<T>(trials);
-  if (!hat.is_valid()) return mix(stream, n, r, trials);
-  return from_hat(stream, n, r, trials, hat);
+  if (!is_set_up) hat = make_hat<T>(law);
+  if (hat.mode == 0) return by_gamma_mixture(stream, n, r, law);
+  if (needs_exact_test<T>(law)) {
+    const ExactLaw<2> exact = law.exact(hat.mode);
+    return draw_from_hat(stream, n, r, hat, [&](Undecided& undecided) { undecided.test_by_law(exact); });
+  }
+  const StirlingTerm term = {T(law.a - 1), T(law.q)};
+  return draw_from_hat(stream, n, r, hat, [&](Undecided& undecided) {
+    undecided.test_each([&](float k, float v) {
+      return !(__kivsLn(v) > term(std::min(k, largest_result<float>)) - hat.log_mode_term);
+    });
+  });
 }
 
-int invert_law(StreamState* stream, int n, i32* r, const Trials& trials, double* cdf, bool is_set_up) {
-  const int mode = int(std::max(trials.mode(), 0.)), size = mode + 64;
-  auto next = [trials](double f, int k) { return (trials.a + (k - 1)) * trials.q * f / k; };
+int by_inversion(StreamState* stream, int n, i32* r, const NegativeBinomial& law, NegbinomialSetup& setup,
+                 bool is_set_up) {
+  constexpr int entries_from_mode = 64;
+  const int mode = int(std::max(law.real_mode(), 0.)), size = mode + entries_from_mode;
+  auto next = [law](double f, int k) { return (law.a + (k - 1)) * law.q * f / k; };
   if (!is_set_up) {
-    double f;
-    pux::Powx<pux::HA>(1, &trials.p, trials.a, &f);
-    accumulate(f, size, cdf, next);
+    double f0;
+    pux::Powx<pux::HA>(1, &law.p, law.a, &f0);
+    accumulate(f0, size, setup.cdf, next);
   }
-  // Below the mode, a number equal to an entry belongs to it.
-  double limits[164];
-  std::copy_n(cdf, size, limits);
+  // Below the mode, a number equal to an entry belongs to it: there the limits are the next doubles.
+  double limits[std::extent_v<decltype(setup.cdf)>];
+  std::copy_n(setup.cdf, size, limits);
   for (int k = 0; k < mode; ++k) limits[k] = std::bit_cast<double>(std::bit_cast<u64>(limits[k]) + 1);
   return invert<2048>(stream, n, r, limits, size, next);
 }
@@ -210,14 +284,15 @@ int invert_law(StreamState* stream, int n, i32* r, const Trials& trials, double*
 
 int _kiviRngNegbinomial(int, StreamState* stream, int n, i32* r, double a, double p) {
   if (!(a > 0 && p > 0 && p <= 1)) return KIV_ERR_BAD_ARGUMENT;
-  Record* record = kept_record<Record>(stream, CHUNK_NEGBINOMIAL);
-  if (!record) return KIV_ERR_NO_MEMORY;
+  auto* setup = kept_record<NegbinomialSetup>(stream, CHUNK_NEGBINOMIAL);
+  if (!setup) return KIV_ERR_NO_MEMORY;
   MaskedExceptions masked;
-  const Trials trials = {a, p};
-  const bool is_set_up = record->a == a && record->p == p;
-  record->a = a, record->p = p;
-  if (trials.mode() >= 0x1p31) return KIV_ERR_BAD_ARGUMENT;  // hardly a result would fit
-  if (trials.mean() >= 10737418.24) return reject(stream, n, r, trials, record->double_hat, is_set_up);
-  if (trials.mode() >= 100) return reject(stream, n, r, trials, record->single_hat, is_set_up);
-  return invert_law(stream, n, r, trials, record->cdf, is_set_up);
+  const NegativeBinomial law = {a, p};
+  if (!(law.real_mode() < 0x1p31)) return KIV_ERR_BAD_ARGUMENT;  // hardly a result would fit
+  const bool is_set_up = setup->key_a == a && setup->key_p == p;
+  setup->key_a = a;
+  setup->key_p = p;
+  if (law.mean() >= least_double_mean) return by_rejection(stream, n, r, law, setup->double_hat, is_set_up);
+  if (law.real_mode() >= least_rejection_mode) return by_rejection(stream, n, r, law, setup->single_hat, is_set_up);
+  return by_inversion(stream, n, r, law, *setup, is_set_up);
 }

@@ -1,95 +1,146 @@
-// Poisson numbers, all of one mean.
+// Poisson numbers, all of one mean: by inversion, or by Kachitvichyanukul and Schmeiser's rejection method PTPE.
 #include "random/distributions/poisson.h"
 
-#include <cstddef>
-
-#include "random/distributions/regions.h"
+#include "random/distributions/acceptance.h"
 
 namespace {
 
-// Kachitvichyanukul and Schmeiser's PTPE, for means from 27 on: rejection with a hat over the mode.
-struct Ptpe {
-  float mean = 0;
-  float mode, inverse_mode, inverse_cube, ln_ratio;  // the last of the mode to the mean
-  float p1, p2, p3, p4;                              // the areas of the hat's regions, summed up
-  float c, inverse_c, inverse_p1;
-  float middle, left, right;      // of the triangle
-  float left_slope, right_slope;  // of the tails' logarithms
-  float inverse_left_slope, inverse_right_slope;
-  float ln_mode;  // the part of ln f(x) / f(mode) that the mode gives
-  Neighbours<float, 32> next_to_mode;
+constexpr double least_ptpe_mean = 27;       // below it, the hat doesn't cover the law
+constexpr float largest_product_mean = 100;  // up to it, hardly a candidate lies beyond the table of ratios
+// Above it, the terms of PTPE's bound are too large for single precision: each is about as large as the mean.
+constexpr double largest_stirling_mean = 0x1p16;
 
-  Ptpe() = default;
-  explicit Ptpe(double lambda) : mean(float(lambda)), mode(float(i32(lambda))) {
-    inverse_mode = 1 / mode;
-    inverse_cube = inverse_mode * inverse_mode * inverse_mode;
-    ln_ratio = float(__kivdLn(mode * (1 / lambda)));
-    p1 = std::trunc(float(2.195f * __kivdSqrt(mode) - 2.2f)) + 0.5f;
-    middle = mode + 0.5f;
-    left = middle - p1;
-    right = middle + p1;
-    const float to_left = float((lambda - left) * (1 / lambda)), to_right = float((right - lambda) / right);
-    left_slope = to_left * (1 + 0.5f * to_left);
-    right_slope = float(to_right * (1 + 0.5 * to_right));
-    inverse_left_slope = 1 / left_slope;
-    inverse_right_slope = 1 / right_slope;
-    c = float(0.133f + 8.56f / (lambda + 6.83f));
-    inverse_c = 1 / c;
-    inverse_p1 = 1 / p1;
-    p2 = p1 * (1 + 2 * c);
-    p3 = float(p2 + (0.109f + 8.25f / (lambda + 10.86f)) / left_slope);
-    p4 = p3 + c / right_slope;
-    ln_mode = (mode + 0.5f) * ln_ratio - mode + inverse_mode * (1 / 12.f) - inverse_cube * (1 / 360.f);
-    next_to_mode.set(*this);
+constexpr float stirling_1 = 1 / 12.f, stirling_3 = 1 / 360.f;  // ln k! = ... + 1 / (12 k) - 1 / (360 k^3)
+
+// The numerical constants are the method's published ones.
+PtpeHat ptpe_hat(double lambda) {
+  PtpeHat hat{};
+  const float mean = float(lambda), mode = float(i32(lambda));
+  hat.key = mean;
+  hat.mode = mode;
+
+  hat.p1 = std::trunc(float(2.195f * __kivdSqrt(mode) - 2.2f)) + 0.5f;
+  hat.inverse_p1 = 1 / hat.p1;
+  hat.xm = mode + 0.5f;
+  hat.xl = hat.xm - hat.p1;
+  hat.xr = hat.xm + hat.p1;
+
+  hat.c = float(0.133f + 8.56f / (lambda + 6.83f));
+  hat.inverse_c = 1 / hat.c;
+  hat.p2 = hat.p1 * (1 + 2 * hat.c);
+
+  // A tail's rate is a (1 + a / 2), where 1 - a is the ratio of neighbouring probabilities at its start.
+  const float al = float((lambda - hat.xl) * (1 / lambda)), ar = float((hat.xr - lambda) / hat.xr);
+  hat.lambda_l = al * (1 + 0.5f * al);
+  hat.lambda_r = float(ar * (1 + 0.5 * ar));
+  hat.inverse_lambda_l = 1 / hat.lambda_l;
+  hat.inverse_lambda_r = 1 / hat.lambda_r;
+  const double left_height = 0.109f + 8.25f / (lambda + 10.86f);
+  hat.p3 = float(hat.p2 + left_height / hat.lambda_l);
+  hat.p4 = hat.p3 + hat.c / hat.lambda_r;
+
+  // g0 = (M + 1/2) ln(M / lambda) - M + 1 / (12 M) - 1 / (360 M^3)
+  hat.inverse_mode = 1 / mode;
+  hat.inverse_mode_cubed = hat.inverse_mode * hat.inverse_mode * hat.inverse_mode;
+  hat.ln_mode_by_mean = float(__kivdLn(mode * (1 / lambda)));
+  hat.g0 = hat.xm * hat.ln_mode_by_mean - mode + hat.inverse_mode * stirling_1 - hat.inverse_mode_cubed * stirling_3;
+
+  // f(k) / f(k - 1) = lambda / k
+  double below = 1, above = 1;
+  for (int j = 0; j < hat.ratios.reach; ++j) {
+    below = below * (double(mode) - j) / mean;
+    above = above * mean / (double(mode) + j + 1);
+    hat.ratios[-(j + 1)] = float(below);
+    hat.ratios[j + 1] = float(above);
   }
+  return hat;
+}
 
-  double up(double f, int j) const { return f * mean / (mode + float(j)); }
-  double down(double f, int j) const { return f * (mode - float(j - 1)) / mean; }
-};
+// Beyond the table, its products are carried on to y. They only fall, so that they can end once they are below v.
+bool is_below_product(const PtpeHat& hat, float y, float v) {
+  constexpr int reach = decltype(hat.ratios)::reach;
+  float ratio = hat.ratios[y > hat.mode ? reach : -reach];
+  const float inverse_mean = 1 / hat.key;
+  for (float i = hat.mode + reach; i < y && v <= ratio; ++i) ratio = ratio * hat.key / (i + 1);
+  for (float i = hat.mode - reach; i > y && v <= ratio; --i) ratio = ratio * inverse_mean * i;
+  return v <= ratio;
+}
 
-int from_hat(StreamState* stream, int n, i32* r, const Ptpe& hat, double mean) {
-  const Peak peak(hat.next_to_mode, hat.mode, Law<1>{__kivdLn(mean), {{0, 1, -1}}});
-  return accept_some<most_candidates>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
-    Regions<4> regions(pairs, numbers, hat.p4, {hat.p1, hat.p2, hat.p3});
-    place_candidates(hat, regions);
-    truncate(regions.from(0));
-    peak.test(regions.from(1));
-    return regions.gather(accepted);
+// By Stirling's series, ln(f(y) / f(mode)) = y + g0 + (y + 1/2) ln(lambda / y) - 1 / (12 y) + 1 / (360 y^3). A
+// candidate 0 is judged as if it were 1: for these means, either has a chance below 10^-41.
+void test_by_stirling(const PtpeHat& hat, Candidates list) {
+  if (list.count <= 0) return;
+  float y[max_candidates], inverse[max_candidates], ln_quotient[max_candidates];
+  const float mean = hat.key, g0 = hat.g0;
+  for (int i = 0; i < list.count; ++i) y[i] = std::max(list.x[i], 1.f);
+  pux::Ln(list.count, list.v, list.v);
+  pux::Inv(list.count, y, inverse);
+  for (int i = 0; i < list.count; ++i) ln_quotient[i] = mean * inverse[i];
+  pux::Ln(list.count, ln_quotient, ln_quotient);
+  for (int i = 0; i < list.count; ++i) {
+    const float t = inverse[i];
+    const float ln_ratio = y[i] + g0 + (y[i] + 0.5f) * ln_quotient[i] - t * stirling_1 + t * t * t * stirling_3;
+    list.alive[i] &= !(list.v[i] > ln_ratio);
+  }
+}
+
+// test(list) judges the candidates outside the triangle.
+template <class Test> int draw_ptpe(StreamState* stream, int n, i32* r, const PtpeHat& hat, const Test& test) {
+  using namespace triangle_hat;
+  return accept_some<max_candidates>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
+    Regions<regions> batch(pairs, numbers, hat.p4, {hat.p1, hat.p2, hat.p3});
+    const Candidates triangle = batch[Triangle];
+    const float xm = hat.xm, p1 = hat.p1;
+    for (int i = 0; i < triangle.count; ++i) triangle.x[i] = (xm + triangle.u[i]) - p1 * triangle.v[i];
+    place_sides(hat, batch);
+    truncate(batch.all());
+    test(batch.from(Parallelograms));
+    return batch.gather(accepted);
   });
 }
 
-// What a stream keeps: the hat for the last large mean, and the distribution function for the last small one.
-struct Record {
-  Ptpe ptpe;
-  double mean = 0;
-  double cdf[44];
-};
-static_assert(sizeof(Record) == 696 && offsetof(Record, mean) == 336);
+int by_rejection(StreamState* stream, int n, i32* r, double lambda, PtpeHat& hat) {
+  if (hat.key != lambda) hat = ptpe_hat(lambda);
+  if (hat.key <= largest_product_mean) {
+    return draw_ptpe(stream, n, r, hat, [&](Candidates list) {
+      Undecided undecided(list);
+      undecided.test_by_table(hat.ratios, hat.mode);
+      undecided.test_each([&](float y, float v) { return is_below_product(hat, y, v); });
+    });
+  }
+  if (lambda <= largest_stirling_mean)
+    return draw_ptpe(stream, n, r, hat, [&](Candidates list) { test_by_stirling(hat, list); });
 
-int poisson_exact(StreamState* stream, int n, i32* r, double mean) {
+  const ExactLaw<1> law(hat.mode, lambda, {{1, 1, -1}});  // lambda^x / Gamma(1 + x)
+  return draw_ptpe(stream, n, r, hat, [&](Candidates list) { Undecided(list).test_by_law(law); });
+}
+
+int by_inversion(StreamState* stream, int n, i32* r, double lambda, PoissonSetup& setup) {
+  constexpr int entries_from_mode = 16;
+  const int size = int(lambda) + entries_from_mode;
+  auto next = [lambda](double f, int k) { return f * lambda / k; };
+  if (setup.cdf_key != lambda || lambda == 0) {  // a new set-up has the key 0
+    setup.cdf_key = lambda;
+    double f0 = -lambda;
+    pux::Exp<pux::HA>(1, &f0, &f0);
+    accumulate(f0, size, setup.cdf, next);
+  }
+  return invert<2048>(stream, n, r, setup.cdf, size, next);
+}
+
+int _viRngPoissonPtpe(StreamState* stream, int n, i32* r, double lambda) {
   OwnCallback callback(finite_ln_zero<float>);
-  Record* record = kept_record<Record>(stream, CHUNK_POISSON);
-  if (!record) return KIV_ERR_NO_MEMORY;
-  if (mean >= 27) {
-    if (record->ptpe.mean != mean) record->ptpe = Ptpe(mean);
-    return from_hat(stream, n, r, record->ptpe, mean);
-  }
-  const int size = int(mean) + 16;
-  auto next = [mean](double f, int k) { return f * mean / k; };
-  if (record->mean != mean || mean == 0) {  // a new record has a zero there
-    record->mean = mean;
-    double f = -mean;
-    pux::Exp<pux::HA>(1, &f, &f);
-    accumulate(f, size, record->cdf, next);
-  }
-  return invert<2048>(stream, n, r, record->cdf, size, next);
+  auto* setup = kept_record<PoissonSetup>(stream, CHUNK_POISSON);
+  if (!setup) return KIV_ERR_NO_MEMORY;
+  if (lambda >= least_ptpe_mean) return by_rejection(stream, n, r, lambda, setup->hat);
+  return by_inversion(stream, n, r, lambda, *setup);
 }
 
 }  // namespace
 
 int _kiviRngPoisson(int method, StreamState* stream, int n, i32* r, double lambda) {
-  static constexpr decltype(&poisson_exact) methods[] = {poisson_exact, poisson_normal};
+  static constexpr decltype(&_viRngPoissonPtpe) Dispatch[] = {_viRngPoissonPtpe, poisson_normal};
   if (!(0 <= lambda && lambda < 0x1p31)) return KIV_ERR_BAD_ARGUMENT;
   MaskedExceptions masked;
-  return dispatch(methods, method, stream, n, r, lambda);
+  return dispatch(Dispatch, method, stream, n, r, lambda);
 }

@@ -11,7 +11,7 @@ float gaussian_at(const i32* r) { return std::bit_cast<float>(*r); }
 float* as_floats(i32* r) { return reinterpret_cast<float*>(r); }
 
 // The whole part, or the nearest number that is a result.
-template <class T> i32 result(T x) { return i32(std::min(std::max(T(0), x), T(0x1.fffffep30))); }
+template <class T> i32 result(T x) { return i32(std::min(std::max(T(0), x), largest_result<T>)); }
 
 // The least k up to which the terms mean^k / k! reach u, a uniform number below e^mean. None is above 11.
 i32 invert_small(double mean, double u) {
@@ -27,11 +27,11 @@ i32 invert_small(double mean, double u) {
 }
 
 template <std::size_t n> double polynomial(const double (&c)[n], double x) {
-  double sum = 0;
-  for (int i = n; i-- > 0;) sum = std::fma(sum, x, c[i]);
+  double sum = c[n - 1];
+  for (int i = n - 1; i-- > 0;) sum = sum * x + c[i];
   return sum;
 }
-double cubic(const double* c, double t) { return std::fma(std::fma(std::fma(c[3], t, c[2]), t, c[1]), t, c[0]); }
+double cubic(const double* c, double t) { return ((c[3] * t + c[2]) * t + c[1]) * t + c[0]; }
 
 // A mean as (1 + fraction) 2^exponent.
 int exponent_of(double mean) { return int(std::bit_cast<u64>(mean) >> 52) - 1023; }
@@ -66,23 +66,23 @@ int below_100(StreamState* stream, int n, i32* r, double mean) {
 }
 
 int from_100(StreamState* stream, int n, i32* r, double lambda) {
-  constexpr double mean_terms[] = {-0.6666957198, -0.01941020862, -0.001288719308, 0.001645153709},
-                   variance_terms[] = {-0.05580667628, -0.000975814817, -0.005534854444, 0.00519830812};
+  constexpr double mean_terms[] = {-0.01941020862, -0.001288719308, 0.001645153709},
+                   variance_terms[] = {-0.000975814817, -0.005534854444, 0.00519830812};
   constexpr double correction[3][6] = {
       {0, 0.00774710541609, -0.443911391797447, 2.29098262740971, -3.85841212878712, 2.02847035732762},
       {0, 0.168577008904505, 0.0472242348292688, -0.228162379800275, 0.358642226989579, -0.185436433294704},
       {0, -0.0001145865551857, -0.0126559989233446, 0.0232257954288354, -0.0291113093667918, 0.014389264627966},
   };
   const double w = 1 / lambda;
-  const float mean = float(lambda + polynomial(mean_terms, w));
-  const float sigma = float(__kivdSqrt(lambda + polynomial(variance_terms, w)));
+  const float mean = float(lambda - 0.6666957198 + w * polynomial(mean_terms, w));
+  const float sigma = float(__kivdSqrt(lambda - 0.05580667628 + w * polynomial(variance_terms, w)));
   const int status = _kivsRngGaussian(GaussianInverse, stream, n, as_floats(r), mean, sigma);
   if (status < 0) return status;
   float c[3];
   for (int i = 0; i < 3; ++i) c[i] = float(polynomial(correction[i], w));
   for (int i = 0; i < n; ++i) {
     const float y = gaussian_at(r + i), d = y - mean;
-    r[i] = result(std::fma(d, std::fma(d, std::fma(d, c[2], c[1]), c[0]), y + 1));
+    r[i] = result((y + 1) + d * (c[0] + d * (c[1] + d * c[2])));
   }
   return status;
 }
@@ -92,10 +92,10 @@ i32 from_gaussian(double mean, double g) {
   const int exponent = exponent_of(mean);
   const double* row = varying_mean[std::min(exponent + 4, 17)];
   const double t = fraction_of(mean);
-  const double centre = std::fma(t, row[1], (1 + mean) + row[0]), root = std::fma(t, row[3], std::sqrt(mean) + row[2]);
-  double factor = 0;
-  for (int i = 4; i > 0; --i) factor = std::fma(factor, g, cubic(row + 4 * i, t));
-  return result(std::fma(root * g, factor, centre));
+  const double centre = (1 + mean) + row[0] + t * row[1], root = std::sqrt(mean) + row[2] + t * row[3];
+  double factor = cubic(row + 16, t);
+  for (int i = 3; i > 0; --i) factor = factor * g + cubic(row + 4 * i, t);
+  return result(centre + root * g * factor);
 }
 
 // Turns the Gaussian numbers in r into results.
@@ -129,6 +129,6 @@ int poisson_normal(StreamState* stream, int n, i32* r, double mean) {
 int _kiviRngPoissonV(int, StreamState* stream, int n, i32* r, const double* lambda) {
   const int status = _kivsRngGaussian(GaussianInverse, stream, n, as_floats(r), 0, 1);
   if (status < 0) return status;
-  for (int done = 0; done < n; done += most) transform(std::min(n - done, most), r + done, lambda + done);
+  for (i64 done = 0; done < n; done += most) transform(int(std::min<i64>(n - done, most)), r + done, lambda + done);
   return status;
 }

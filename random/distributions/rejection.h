@@ -12,16 +12,16 @@ template <class T> void raise(int n, T* x, T exponent) {
 constexpr int most_pairs = 512;
 constexpr int patience = 1 << 20;  // when so many candidates fail in a row, the parameters allow none
 
-// take(pairs, u, x) makes a candidate of each pair in u, gathers the accepted ones in x and returns their number.
-// Whole numbers come from floats.
-template <int most = most_pairs, class R, class Take>
+// take(pairs, u, x) makes a candidate of each pair in u, gathers the accepted ones in x and returns their number. With
+// another `width`, a candidate takes so many numbers. Whole numbers come from floats.
+template <int most = most_pairs, int width = 2, class R, class Take>
 int accept_some(StreamState* stream, int n, R* r, const Take& take) {
-  std::conditional_t<std::is_integral_v<R>, float, R> u[2 * most];
+  std::conditional_t<std::is_integral_v<R>, float, R> u[width * most];
   R x[most];
   int status = KIV_OK;
   for (int failed = 0; n > 0;) {
     const int pairs = std::min(n, most);
-    status = uniform(stream, 2 * pairs, u);
+    status = uniform(stream, width * pairs, u);
     if (status < 0) return status;
     const int accepted = take(pairs, u, x);
     r = std::copy_n(x, accepted, r);

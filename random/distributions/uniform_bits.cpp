@@ -16,7 +16,7 @@ int upper_halves(int method, StreamState* stream, int n, u32* r) {
 template <class Draw> int in_portions(StreamState* stream, i64 n, u32* r, int most, const Draw& draw) {
   int status, count;
   do {
-    count = int(std::min<i64>(n, most));
+    count = int(std::clamp<i64>(n, 0, most));
     status = draw(0, stream, count, r);
     if (status < 0) return status;
     n -= count;

@@ -25,10 +25,12 @@ void call(const PuxTTable<Kernel>& function, Slot slot, Arguments... arguments) 
 #define PUX_ARGUMENTS(...) __VA_ARGS__
 #define FUNCTIONS(p, T)                                                                                             \
   FUNCTION(p, T, Ln, (int n, const T* a, T* r), (n, a, r))                                                          \
+  FUNCTION(p, T, Log1p, (int n, const T* a, T* r), (n, a, r))                                                       \
   FUNCTION(p, T, Exp, (int n, const T* a, T* r), (n, a, r))                                                         \
   FUNCTION(p, T, Inv, (int n, const T* a, T* r), (n, a, r))                                                         \
   FUNCTION(p, T, Sqrt, (int n, const T* a, T* r), (n, a, r))                                                        \
   FUNCTION(p, T, Sin, (int n, const T* a, T* r), (n, a, r))                                                         \
+  FUNCTION(p, T, Cos, (int n, const T* a, T* r), (n, a, r))                                                         \
   FUNCTION(p, T, Tan, (int n, const T* a, T* r), (n, a, r))                                                         \
   FUNCTION(p, T, SinCos, (int n, const T* a, T* sines, T* cosines), (n, a, sines, cosines))                         \
   FUNCTION(p, T, Erf, (int n, const T* a, T* r), (n, a, r))                                                         \

@@ -1,8 +1,12 @@
-// What distributions of whole numbers share. Include it first.
+// What distributions of whole numbers share.
 #pragma once
 #include <bit>
+#include <limits>
 
 #include "random/distributions/frame.h"
+
+// The largest number of type T that fits a result. It stands for all above it.
+template <class T> constexpr T largest_result = sizeof(T) == 4 ? 0x1.fffffep30 : INT32_MAX;
 
 // Draws uniform numbers on [a, b), at most so many at once, and hands them to take(count, u).
 template <class T, int most, class Take>

@@ -79,13 +79,15 @@ template <class Out> struct QrngThreadContext {
   }
 };
 
-template <class Out> void put_points_threaded(const Points& p, u32 n, const Out& out, u32 at) {
+// As put_points, if the points are worth threads and there are any. Says whether that was so.
+template <class Out> bool put_points_threaded(const Points& p, u32 n, const Out& out, u32 at) {
   ThreadedLoop* loop = p.dimen < least_threaded_dimen ? nullptr : loop_for(p.dimen, n);
-  if (!loop) return put_points(p, n, out, at, p.dimen);
+  if (!loop) return false;
   using Context = QrngThreadContext<Out>;
   Context context = {p, n, out, at};
   loop(Context::items(p.dimen), 0, &context, Context::put_item);
   Points(p).move_to(p.index + n);
+  return true;
 }
 
 // Delivers the next out.n components, whole points through `put_whole`, which does as put_points.

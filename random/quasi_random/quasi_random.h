@@ -71,7 +71,7 @@ template <class T> struct FractionMap : SignedMap<T> {
 template <class Engine, u32 dimensions> struct QuasiRandom {
   static constexpr u32 capacity = dimensions;
   using State = QrngState<capacity>;
-  template <class T> using Map = FractionMap<T>;
+  template <class T> struct Map { T a, b; };
 
   static int refusal(int method, int n) {
     if (method == InitLeapfrog && n != INT32_MAX) return KIV_ERR_NO_LEAPFROG;
@@ -80,16 +80,27 @@ template <class Engine, u32 dimensions> struct QuasiRandom {
   static int leapfrog(State& s, int, u32 k) { return select_dimension(s, points(s), k); }
   static int skip(State& s, u64 count) { return skip_numbers(s, points(s), count); }
 
-  template <class Out> static int deliver(State& s, Out out) {
-    // As if every number took a point: callers may rely on where streams end.
-    if ((i64(s.index) + out.n) >> 32) return KIV_ERR_QRNG_EXHAUSTED;
-    if (out.n <= 0) return KIV_OK;
+  // As if every number took a point: callers may rely on where streams end.
+  static int exhaustion(const State& s, int n) { return (i64(s.index) + n) >> 32 ? KIV_ERR_QRNG_EXHAUSTED : KIV_OK; }
+
+  // Floats and doubles take a word's upper 31 bits, but all 32 in the points that threads deliver.
+  template <class T> static int deliver(State& s, RealOut<T, Map<T>> out) {
+    const auto [a, b] = out.map;
+    return deliver(s, RealOut<T, FractionMap<T>>{out.r, out.n, {a, b}},
+                   RealOut<T, UnsignedMap<T, double>>{out.r, out.n, {a, b}});
+  }
+  static int deliver(State& s, RawOut<> out) { return deliver(s, out, out); }
+
+  template <class Out, class ThreadedOut> static int deliver(State& s, Out out, const ThreadedOut& threaded_out) {
+    if (out.n == 0) return KIV_OK;
     Points p = points(s);
     if (s.selected_dim != State::all) p = p.part(s.selected_dim, 1);
     if (p.dimen <= most_grouped_dimen && u32(out.n) / 64 >= p.dimen) {
       deliver_groups(p, out);
     } else {
-      ::deliver(p, out, put_points_threaded<Out>);
+      ::deliver(p, out, [&](const Points& p, u32 n, const Out& out, u32 at) {
+        if (!put_points_threaded(p, n, threaded_out, at)) put_points(p, n, out, at, p.dimen);
+      });
     }
     s.index = p.index;
     if (s.selected_dim == State::all) s.pending = p.taken ? p.dimen - p.taken : 0;

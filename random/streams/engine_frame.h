@@ -5,18 +5,20 @@
 //   Map<T>                       how a word becomes a float or double between a and b (output.h)
 //   Word                         one raw output; u32 if left out
 //   int seed(State&, int n, const u32* params)
-//   int deliver(State&, Out out)                    a template: the next out.n values (output.h)
+//   int deliver(State&, Out out)                    a template: the next out.n values (output.h), 0 or more
 // and, each left out when the engine refuses it:
 //   int leapfrog(State&, int nstreams, u32 k)
 //   int skip(State&, u64 count)
 //   int skip_ex(State&, int n, const u64* words)
 //   int refusal(int method, int n)                  a status for a count of words that the method doesn't take
+//   int exhaustion(const State&, int n)             a status for a request that the sequence has no room for
 // and for loading:
 //   i64 chunk_size(const State&, u32 id)            bytes of the engine's own chunk, or -1; left out without chunks
 //   bool valid(const State&, int member)            can the engine run on this state? Left out when it can on any
 //   int restore(State&)                             rebuilds what derives from a valid state, and clears addresses
 // followed by EXPORT_ENGINE(name in engines.h, E).
 #pragma once
+#include <algorithm>
 #include <cstring>
 
 #include "qor/kiv_streams.h"
@@ -56,17 +58,26 @@ template <class E> int init_stream(int method, StreamState* stream, int n, const
   }
 }
 
+// A negative count asks for nothing.
+template <class E, class Out> int deliver_to(StreamState* stream, Out out) {
+  auto& state = static_cast<typename E::State&>(*stream);
+  if constexpr (requires { E::exhaustion(state, out.n); }) {
+    if (int status = E::exhaustion(state, out.n); status < 0) return status;
+  }
+  out.n = std::max(out.n, 0);
+  return E::deliver(state, out);
+}
+
 template <class E, class T> int draw(StreamState* stream, int n, T* r, T a, T b) {
   using Map = typename E::template Map<T>;
-  return E::deliver(static_cast<typename E::State&>(*stream), RealOut<T, Map>{r, n, Map{a, b}});
+  return deliver_to<E>(stream, RealOut<T, Map>{r, n, Map{a, b}});
 }
 
 template <class E> int draw_raw(StreamState* stream, int n, u32* r) {
-  auto& state = static_cast<typename E::State&>(*stream);
   if constexpr (requires { typename E::Word; }) {
-    return E::deliver(state, RawOut<typename E::Word>{reinterpret_cast<typename E::Word*>(r), n});
+    return deliver_to<E>(stream, RawOut<typename E::Word>{reinterpret_cast<typename E::Word*>(r), n});
   } else {
-    return E::deliver(state, RawOut<>{r, n});
+    return deliver_to<E>(stream, RawOut<>{r, n});
   }
 }
 

@@ -42,6 +42,7 @@ template <class T> struct Case {
   std::function<int(StreamState*, int, T*)> draw;
   std::function<double(double)> cdf;
   bool own_environment = true;  // the call brings back all of MXCSR
+  bool pairs = false;           // a pair that is cut by a call's end is rounded otherwise than a whole one
 };
 
 template <class T> std::vector<Case<T>> all_cases() {
@@ -54,12 +55,15 @@ template <class T> std::vector<Case<T>> all_cases() {
   auto gamma = [](double alpha) { return [=](double x) { return gamma_cdf(alpha, (x - 1) / 2); }; };
   auto chi_square = [](double nu) { return [=](double x) { return gamma_cdf(nu / 2, x / 2); }; };
   auto beta = [](double p, double q) { return [=](double x) { return beta_cdf(p, q, (x + 1) / 2); }; };
+  auto unit_beta = [](double p, double q) { return [=](double x) { return beta_cdf(p, q, x); }; };
+  constexpr T large = sizeof(T) == 4 ? 0x1p15 : 0x1p24;  // from this shape on, beta numbers come from gamma numbers
+  constexpr T larger = sizeof(T) == 4 ? 5e4 : 1e10;      // whose numbers, near 1, T can still tell apart
   return {
       {"uniform", DRAW(Uniform, 0, -1, 3), [](double x) { return (x + 1) / 4; }, false},
       {"Gaussian 0", DRAW(Gaussian, GaussianBoxMuller, -1, 2), gaussian},
-      {"Gaussian 1", DRAW(Gaussian, GaussianBoxMuller2, -1, 2), gaussian},
+      {"Gaussian 1", DRAW(Gaussian, GaussianBoxMuller2, -1, 2), gaussian, true, true},
       {"Gaussian 2", DRAW(Gaussian, GaussianInverse, -1, 2), gaussian},
-      {"lognormal 0", DRAW(Lognormal, 0, 1, T(0.5), 3, 2), lognormal, false},
+      {"lognormal 0", DRAW(Lognormal, 0, 1, T(0.5), 3, 2), lognormal, false, true},
       {"lognormal 1", DRAW(Lognormal, 1, 1, T(0.5), 3, 2), lognormal, false},
       {"exponential", DRAW(Exponential, 0, 1, 2), [](double x) { return 1 - std::exp((1 - x) / 2); }},
       {"Laplace", DRAW(Laplace, 0, 1, 2),
@@ -86,6 +90,13 @@ template <class T> std::vector<Case<T>> all_cases() {
       {"beta 1.5 4", DRAW(Beta, 0, T(1.5), 4, -1, 2), beta(1.5, 4)},
       {"beta 1 2", DRAW(Beta, 0, 1, 2, -1, 2), beta(1, 2)},
       {"beta 2 1", DRAW(Beta, 0, 2, 1, -1, 2), beta(2, 1)},
+      {"beta 2 large-1", DRAW(Beta, 0, 2, large - 1, 0, 1), unit_beta(2, large - 1)},
+      {"beta 2 large", DRAW(Beta, 0, 2, large, 0, 1), unit_beta(2, large)},
+      {"beta larger 30", DRAW(Beta, 0, larger, 30, 0, 1), unit_beta(larger, 30)},
+      {"beta 2 1e10", DRAW(Beta, 0, 2, T(1e10), 0, 1), unit_beta(2, 1e10)},
+      {"beta 0.3 1e8", DRAW(Beta, 0, T(0.3), T(1e8), 0, 1), unit_beta(0.3, 1e8)},
+      {"beta 1 1e8", DRAW(Beta, 0, 1, T(1e8), 0, 1), unit_beta(1, 1e8)},
+      {"beta 1e6 1e6", DRAW(Beta, 0, T(1e6), T(1e6), 0, 1), unit_beta(1e6, 1e6)},
   };
 #undef DRAW
 }
@@ -155,7 +166,8 @@ TYPED_TEST(Continuous, GiveTheSameNumbersInPortions) {
       ASSERT_EQ(c.draw(other.state, portion, portions.data() + done), 0);
       done += portion;
     }
-    EXPECT_EQ(r, portions) << c.name;
+    const double tolerance = !c.pairs ? 0 : sizeof(T) == 4 ? 2e-6 : 1e-7;
+    for (int i = 0; i < n; ++i) ASSERT_NEAR(r[i], portions[i], tolerance * (1 + std::abs(r[i]))) << c.name << " " << i;
   }
 }
 
@@ -336,11 +348,15 @@ TYPED_TEST(Continuous, ReturnFromEveryCall) {
   EXPECT_EQ(gaussian(3, stream.state, 1, r, 0, 1), KIV_ERR_BAD_METHOD);
   EXPECT_EQ(gamma(0, stream.state, 1, r, NAN, 0, 1), KIV_ERR_BAD_ARGUMENT);
   EXPECT_EQ(beta(0, stream.state, 1, r, 0, 2, 0, 1), KIV_ERR_BAD_ARGUMENT);
-  EXPECT_EQ(beta(0, stream.state, 1, r, std::numeric_limits<T>::max() / 4, 2, 0, 1), KIV_ERR_BAD_ARGUMENT);
+  EXPECT_EQ(beta(0, stream.state, 1, r, T(inf), 2, 0, 1), KIV_ERR_BAD_ARGUMENT);
   EXPECT_EQ(r[0], -7);
+  constexpr T largest = std::numeric_limits<T>::max();
+  T middle = 0;
+  EXPECT_EQ(beta(0, stream.state, 1, &middle, largest, largest, 0, 1), 0);
+  EXPECT_EQ(middle, 0.5);
   for (const Case<T>& c : all_cases<T>()) {
     EXPECT_EQ(c.draw(stream.state, 0, r), 0) << c.name;
-    if (c.name[0] != 'u') c.draw(stream.state, -1, r + 1);
+    c.draw(stream.state, -1, r + 1);
     EXPECT_TRUE(r[0] == -7 && r[1] == -7) << c.name;
   }
 }

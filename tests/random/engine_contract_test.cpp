@@ -86,6 +86,18 @@ TEST_P(Engine, DeliversOneSequenceHoweverItIsCut) {
   EXPECT_TRUE(has(all.words, words, 0));
 }
 
+TEST_P(Engine, DoesNothingForANegativeCount) {
+  const BrngProperties& row = brng_row(stream.state->brng_id);
+  stream.draw<float>(3);
+  const std::vector<char> before = stream.image();
+  for (int n : {-1, -2, -100000000, INT32_MIN}) {  // nothing can be written through null pointers
+    row.sBRng(stream.state, n, nullptr, 0, 1);
+    row.dBRng(stream.state, n, nullptr, 0, 1);
+    row.iBRng(stream.state, n, nullptr);
+    ASSERT_EQ(stream.image(), before) << n;
+  }
+}
+
 TEST_P(Engine, SkipsWhatItWouldHaveDrawn) {
   if (!(GetParam().supports & skip)) return;
   Sequences all = sequences(stream);

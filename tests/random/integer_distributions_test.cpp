@@ -55,9 +55,9 @@ Case hypergeometric(i32 l, i32 s, i32 m) {
           std::max(0., double(s) + m - l), double(std::min(s, m))};
 }
 Case negative_binomial(double a, double p) {
-  return {title("negative binomial", a, p), DRAW(Negbinomial, a, p), [=](double k) {
-            return std::exp(std::lgamma(k + a) - std::lgamma(a) - std::lgamma(k + 1) + a * std::log(p) +
-                            k * std::log1p(-p));
+  return {title("negative binomial", a, p), DRAW(Negbinomial, a, p), [=](long double k) {
+            const long double ln_ways = lgammal(k + a) - lgammal(a) - lgammal(k + 1);
+            return double(std::exp(ln_ways + a * logl(p) + k * log1pl(-p)));
           }};
 }
 #undef DRAW
@@ -106,6 +106,13 @@ std::vector<Case> all_cases() {
       binomial(200, 0.8),
       binomial(100000, 0.4),
       binomial(2000000000, 5e-3),
+      // On both sides of the exact test's bounds, and inside.
+      binomial(131071, 1e-3),
+      binomial(131072, 1e-3),
+      binomial(2000000000, 2.62e-4),
+      binomial(2000000000, 2.63e-4),
+      binomial(2000000000, 1 - 1e-7),
+      binomial(2000000000, 1 - 1.3e-7),  // the same chance as a float
       hypergeometric(20, 8, 7),
       hypergeometric(20, 12, 7),
       hypergeometric(20, 8, 13),
@@ -113,6 +120,7 @@ std::vector<Case> all_cases() {
       hypergeometric(1000000000, 1000000, 10000),
       hypergeometric(1000, 80, 500),
       hypergeometric(1000, 300, 800),
+      hypergeometric(32000, 16000, 16000),
       hypergeometric(2000000000, 100000000, 300000000),
       negative_binomial(2, 0.5),
       negative_binomial(0.5, 0.01),
@@ -122,6 +130,14 @@ std::vector<Case> all_cases() {
       negative_binomial(1000000, 0.9),
       negative_binomial(3, 1e-7),
       negative_binomial(100000000, 0.9),
+      // On both sides of the exact test's bounds, and inside.
+      negative_binomial(8191, 0.5),
+      negative_binomial(8192, 0.5),
+      negative_binomial(4, 6.11e-5),
+      negative_binomial(4, 6.10e-5),
+      negative_binomial(0x1.fp39, 0.99999),
+      negative_binomial(1e14, 1 - 2e-7),
+      negative_binomial(1e14, 1 - 1e-11),
       // Where the hat's formulas fail.
       negative_binomial(1.5, 0.004),
       negative_binomial(0.7, 5e-8),
@@ -131,7 +147,7 @@ std::vector<Case> all_cases() {
       multinomial(100, 12, 0.1),
       poisson_v(0.05),
   };
-  for (double mean : {0.1, 0.9, 1.5, 3., 6., 12., 26.9, 27., 50., 101., 300., 5000., 1e7})
+  for (double mean : {0.1, 0.9, 1.5, 3., 6., 12., 26.9, 27., 50., 101., 300., 5000., 65536., 65537., 1e7})
     for (const Case& c : {poisson(0, mean), poisson(1, mean), poisson_v(mean)}) cases.push_back(c);
   return cases;
 }
@@ -193,8 +209,7 @@ TEST_F(Integer, GiveTheSameNumbersWhateverTheStreamKeeps) {
       Stream copy(stream);
       std::swap(copy.state, stream.state);
     } else {  // or from its saved image
-      std::vector<char> image(__kivGetStreamSize(stream.state));
-      __kivSaveStreamM(stream.state, image.data());
+      const std::vector<char> image = stream.image();
       __kivDeleteStream(&stream.state);
       ASSERT_EQ(__kivLoadStreamM(&stream.state, image.data()), 0);
     }
@@ -249,7 +264,7 @@ struct Monotonous : Stream {
   }
 };
 
-TEST_F(Integer, AreMadeOfUniformNumbersAsSpecified) {
+TEST_F(Integer, AreMadeOfSingleUniformNumbers) {
   const struct {
     Case c;
     double u;
@@ -354,6 +369,7 @@ TEST_F(Integer, TellWhatIsWrong) {
       {hypergeometric(5, 1, -1), KIV_ERR_BAD_ARGUMENT},
       {negative_binomial(0, 0.5), KIV_ERR_BAD_ARGUMENT},
       {negative_binomial(nan, 0.5), KIV_ERR_BAD_ARGUMENT},
+      {negative_binomial(INFINITY, 1), KIV_ERR_BAD_ARGUMENT},
       {negative_binomial(3, 0), KIV_ERR_BAD_ARGUMENT},
       {negative_binomial(3, 1e-10), KIV_ERR_BAD_ARGUMENT},
       {poisson(0, -1), KIV_ERR_BAD_ARGUMENT},
@@ -393,6 +409,7 @@ TEST_F(Integer, CheckTheChancesOfOutcomes) {
   EXPECT_EQ(draw(0, {-3}), 0);
   EXPECT_EQ(draw(5, {1}), 0);
   EXPECT_EQ(draw(5, {0.4995, 0.4995}), 0);
+  EXPECT_EQ(draw(19000000, {0.5005, 0.5004}), 0);  // tens of thousands of redraws
   EXPECT_EQ(draw(2000000000, {0, 0.5005, 0.5004}), 0);
   for (const std::vector<double>& p : std::vector<std::vector<double>>{{}, {0.5}, {0.5, 0.5011}, {1.5, -0.5}, {1, NAN}})
     EXPECT_EQ(draw(5, p), KIV_ERR_MULTINOMIAL_P);
@@ -411,6 +428,7 @@ TEST(UniformBits, AreTheGeneratorsWordsWhereAllAreRandom) {
       EXPECT_TRUE(std::equal(r.begin(), r.end(), raw.begin())) << id;
       EXPECT_EQ(_kiviRngUniformBits64(0, second.state, n, r64.data()), 0);
       for (int i = 0; i < n; ++i) ASSERT_EQ(r64[i], raw[2 * i] | u64(raw[2 * i + 1]) << 32) << id;
+      EXPECT_EQ(_kiviRngUniformBits64(0, second.state, INT32_MIN + 1, nullptr), 0);  // twice that is 2 in 32 bits
       EXPECT_EQ(second.draw<u32>(1), stream.draw<u32>(1));
     }
 

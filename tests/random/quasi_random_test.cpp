@@ -63,13 +63,17 @@ struct Sequence {
     for (u32 gray = i ^ i >> 1; gray; gray &= gray - 1) x ^= params[3 + k % dimen * 32 + std::countr_zero(gray)];
     return x;
   }
-  u32 value(u64 k, u32, u32) const { return word(k); }
-  template <class T> T value(u64 k, T a, T b) const {
-    return std::fma(T(word(k) >> 1), T((double(b) - a) * 0x1p-31), a);
+  template <class T> T value(u64 k, T a, T b, int bits) const {
+    if constexpr (std::is_same_v<T, u32>) return word(k);
+    return T(std::fma(T(word(k) >> (32 - bits)), T(std::ldexp(double(b) - a, -bits)), a));
   }
-  template <class T> void expect_next(Stream& stream, u64* k, int n) const {
-    for (T r : stream.draw<T>(n, T(2), T(5))) {
-      ASSERT_EQ(r, value(*k, T(2), T(5))) << "component " << *k % dimen << " of point " << *k / dimen;
+  // Numbers have 31 bits, but 32 in the whole points of a threaded call.
+  template <class T> void expect_next(Stream& stream, u64* k, int n, bool threaded = false) const {
+    const u64 first_whole = (*k + dimen - 1) / dimen, end_whole = (*k + n) / dimen;
+    const T a = T(0x1p-10), b = 3;  // so small that floats show the last bit of small words
+    for (T r : stream.draw<T>(n, a, b)) {
+      const int bits = threaded && first_whole <= *k / dimen && *k / dimen < end_whole ? 32 : 31;
+      ASSERT_EQ(r, value(*k, a, b, bits)) << "component " << *k % dimen << " of point " << *k / dimen;
       ++*k;
     }
   }
@@ -135,7 +139,7 @@ TEST(QuasiRandom, SelectsDimensions) {
   }
 }
 
-TEST(QuasiRandom, DoesNotDependOnThreads) {
+TEST(QuasiRandom, DependsOnThreadsOnlyForTheLastBit) {
   struct {
     u32 dimen;
     int points;
@@ -151,8 +155,10 @@ TEST(QuasiRandom, DoesNotDependOnThreads) {
         core_set_threads(threads);
         Stream copy(stream);
         u64 k = dimen + 7;
-        sequence.expect_next<double>(copy, &k, dimen * (points + 1));
-        sequence.expect_next<float>(copy, &k, dimen * points + 1);
+        const bool threaded = threads > 1 && !*hidden;
+        sequence.expect_next<double>(copy, &k, dimen * (points + 1), threaded);
+        sequence.expect_next<float>(copy, &k, dimen * (points + 1) + 1, threaded);
+        sequence.expect_next<u32>(copy, &k, dimen * (points + 1), threaded);
         if (HasFatalFailure()) return;
       }
       core_hide_routine(nullptr);

@@ -38,6 +38,12 @@ class Stream {
     return r;
   }
 
+  std::vector<char> image() const {
+    std::vector<char> bytes(__kivGetStreamSize(state));
+    EXPECT_EQ(__kivSaveStreamM(state, bytes.data()), 0);
+    return bytes;
+  }
+
   StreamState* state = nullptr;
   int status = 0;
 };
