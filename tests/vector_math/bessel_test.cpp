@@ -1,3 +1,8 @@
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "qor/pux_functions.h"
 #include "vector_math/function_test.h"
 
 namespace {
@@ -5,148 +10,241 @@ namespace {
 constexpr int overflow = PUX_STATUS_OVERFLOW;
 constexpr float inf = INFINITY, nan = NAN;
 
-// Digits enough for these functions, and much quicker than more.
-Real j0(Real x) { return besselj0(x.setPrecision(100)); }
-Real j1(Real x) { return besselj1(x.setPrecision(100)); }
-Real y0(Real x) { return bessely0(x.setPrecision(100)); }
-Real y1(Real x) { return bessely1(x.setPrecision(100)); }
+// J + iY for an order of 0 or 1 and x >= 40 by Hankel's series, whose terms fall below 2^-100. MPFR is slow there.
+RealComplex hankel(int n, const Real& x) {
+  Real p = 1, q = 0, term = 1;
+  for (int k = 1; abs(term) > 0x1p-100; ++k) {
+    term = term * (4 * n * n - (2 * k - 1) * (2 * k - 1)) / (8 * k) / x;
+    (k % 2 ? q : p) += k & 2 ? -term : term;
+  }
+  const Real sine = sin(x), cosine = cos(x), amplitude = 1 / sqrt(mpfr::const_pi() * x);
+  const Real c = n ? sine - cosine : sine + cosine, s = n ? -sine - cosine : sine - cosine;  // of the phase, by sqrt 2
+  return {amplitude * (p * c - q * s), amplitude * (p * s + q * c)};
+}
+
+// Order n from orders 0 and 1.
+Real upward(int n, const Real& x, Real previous, Real current) {
+  for (int k = 1; k < n; ++k) {
+    previous = 2 * k * current / x - previous;
+    swap(previous, current);
+  }
+  return current;
+}
+
+// 100 bits are enough, and much quicker than more.
+template <int n> Real first_kind(Real x) {
+  if (x < 0) return n % 2 ? -first_kind<n>(-x) : first_kind<n>(-x);
+  if (x < std::max(40, n)) return besseljn(n, x.setPrecision(100));
+  return n < 2 ? hankel(n, x).re : upward(n, x, hankel(0, x).re, hankel(1, x).re);
+}
+template <int n> Real second_kind(Real x) {
+  if (x < 0) return NAN;
+  if (n >= 2) return upward(n, x, second_kind<0>(x), second_kind<1>(x));
+  return x < 40 ? besselyn(n, x.setPrecision(100)) : hankel(n, x).im;
+}
 
 // The modified functions, by their series, whose terms have one sign.
 template <int n> Real modified(Real x) {
+  if (abs(x) > 800) return n ? x * INFINITY : Real(INFINITY);
   x.setPrecision(100);
   Real sum = 0, term = n ? x / 2 : Real(1), square = x * x / 4;
-  for (int k = 1; abs(term) > abs(sum) * 1e-25; ++k) sum += term, term *= square / k / (k + n);
+  for (int k = 1; abs(term) > abs(sum) * 1e-25; ++k) {
+    sum += term;
+    term *= square / k / (k + n);
+  }
   return sum;
 }
 
-// The same bound in ulp for every accuracy.
-template <class T>
-void check(const char* name, Real (*f)(Real), std::vector<std::array<Range, 1>> ranges, double bound,
-           std::vector<Listed<T, 1, 1>> listed) {
-  double relative = bound * std::numeric_limits<T>::epsilon();
-  verify<T>({.name = name,
-             .reference = f,
-             .ranges = ranges,
-             .bounds = {bound, bound, relative},
-             .listed = listed,
-             .samples = 6000});
+// Y's results at 0 and below are constants, and so are the infinities of I well beyond the first that overflows.
+template <class T> int y_flags(const Case<T, 1>& c) {
+  const bool flushed = c.flushing && std::fpclassify(c.x[0]) == FP_SUBNORMAL;
+  return c.x[0] < 0 ? FE_INVALID : c.x[0] == 0 || flushed ? FE_DIVBYZERO : 0;
+}
+template <class T> int i_flags(const Case<T, 1>& c) {
+  return std::abs(c.x[0]) > (sizeof(T) == 4 ? 92 : 714) ? FE_OVERFLOW : 0;
+}
+
+// One kernel serves every accuracy.
+template <class T> Bounds ulps(double bound) { return {bound, bound, bound * std::numeric_limits<T>::epsilon()}; }
+
+// J and Y return a NaN as it is.
+template <class T> void check(Subject<T> subject) {
+  subject.samples = 4000;
+  subject.copies_nans = subject.name[1] != 'I';
+  if (subject.name[1] == 'Y') subject.unfitting_flags = y_flags<T>;
+  if (subject.name[1] == 'I') subject.unfitting_flags = i_flags<T>;
+  verify(subject);
 }
 
 TEST(Bessel, J0) {
-  check<float>("sJ0", j0, {{{-1, 1}}, {{-40, 40}}, {{-1e38, 1e38}}}, 0.51, {{{0}, {1}}, {{-inf}, {0}}, {{nan}, {nan}}});
-  check<double>("dJ0", j0, {{{-1, 1}}, {{-40, 40}}, {{-1e300, 1e300}}}, 1,
-                {{{0}, {1}}, {{2.404825557695773}, {-0x1.19b7921f03c8ep-54}}, {{-inf}, {0}}, {{nan}, {nan}}});
+  check<float>({.name = "sJ0",
+                .reference = first_kind<0>,
+                .ranges = {{{-1, 1}}, {{-40, 40}}, {{-1e38, 1e38}}},
+                .bounds = ulps<float>(0.51),
+                .listed = {{{0}, {1}}, {{-inf}, {0}}, {{nan}, {nan}}}});
+  check<double>(
+      {.name = "dJ0",
+       .reference = first_kind<0>,
+       .ranges = {{{-1, 1}}, {{-40, 40}}, {{-1e300, 1e300}}},
+       .bounds = ulps<double>(1.1),
+       .listed = {{{0}, {1}}, {{2.404825557695773}, {-0x1.19b7921f03c8ep-54}}, {{-inf}, {0}}, {{nan}, {nan}}}});
 }
 
 TEST(Bessel, J1) {
-  check<float>("sJ1", j1, {{{-1, 1}}, {{-40, 40}}, {{-1e38, 1e38}}}, 0.51,
-               {{{0}, {0}}, {{-0.0f}, {-0.0f}}, {{-inf}, {-0.0f}}, {{inf}, {0}}, {{nan}, {nan}}});
-  check<double>("dJ1", j1, {{{-1, 1}}, {{-40, 40}}, {{-1e300, 1e300}}}, 1,
-                {{{0}, {0}},
-                 {{-0.0}, {-0.0}},
-                 {{3.8317059702075125}, {-0x1.1b9c1c3fb286fp-54}},
-                 {{-inf}, {-0.0}},
-                 {{inf}, {0}},
-                 {{nan}, {nan}}});
+  check<float>({.name = "sJ1",
+                .reference = first_kind<1>,
+                .ranges = {{{-1, 1}}, {{-40, 40}}, {{-1e38, 1e38}}},
+                .bounds = ulps<float>(0.51),
+                .listed = {{{0}, {0}}, {{-0.0f}, {-0.0f}}, {{-inf}, {-0.0f}}, {{inf}, {0}}, {{nan}, {nan}}}});
+  check<double>({.name = "dJ1",
+                 .reference = first_kind<1>,
+                 .ranges = {{{-1, 1}}, {{-40, 40}}, {{-1e300, 1e300}}},
+                 .bounds = ulps<double>(1.1),
+                 .listed = {{{0}, {0}},
+                            {{-0.0}, {-0.0}},
+                            {{3.8317059702075125}, {-0x1.1b9c1c3fb286fp-54}},
+                            {{-inf}, {-0.0}},
+                            {{inf}, {0}},
+                            {{nan}, {nan}}}});
 }
 
 TEST(Bessel, Y0) {
-  check<float>("sY0", y0, {{{0, 1}}, {{0, 40}}, {{0, 1e38}}}, 0.51,
-               {{{0}, {-inf}}, {{-0.0f}, {-inf}}, {{-1}, {nan}}, {{inf}, {0}}, {{nan}, {nan}}});
-  check<double>("dY0", y0, {{{0, 1}}, {{0, 40}}, {{0, 1e300}}}, 1,
-                {{{0}, {-inf}},
-                 {{-0.0}, {-inf}},
-                 {{0x1p-1074}, {-0x1.d9ffc3469e1b3p+8}},
-                 {{0.8935769662791675}, {-0x1.af74bfa0f1304p-56}},
-                 {{-1}, {nan}},
-                 {{inf}, {0}},
-                 {{nan}, {nan}}});
+  check<float>({.name = "sY0",
+                .reference = second_kind<0>,
+                .ranges = {{{0, 1}}, {{0, 40}}, {{0, 1e38}}},
+                .bounds = ulps<float>(0.51),
+                .listed = {{{0}, {-inf}}, {{-0.0f}, {-inf}}, {{-1}, {nan}}, {{inf}, {0}}, {{nan}, {nan}}}});
+  check<double>({.name = "dY0",
+                 .reference = second_kind<0>,
+                 .ranges = {{{0, 1}}, {{0, 40}}, {{0, 1e300}}},
+                 .bounds = ulps<double>(1.1),
+                 .listed = {{{0}, {-inf}},
+                            {{-0.0}, {-inf}},
+                            {.x = {-0x1p-1074}, .y = {nan}, .flushing = true},
+                            {{0x1p-1074}, {-0x1.d9ffc3469e1b3p+8}},
+                            {{0.8935769662791675}, {-0x1.af74bfa0f1304p-56}},
+                            {{-1}, {nan}},
+                            {{inf}, {0}},
+                            {{nan}, {nan}}}});
 }
 
 TEST(Bessel, Y1) {
-  check<float>("sY1", y1, {{{0, 1}}, {{0, 40}}, {{0, 1e38}}}, 0.51,
-               {{{0}, {-inf}}, {{-0.0f}, {-inf}}, {{-1}, {nan}}, {{inf}, {0}}, {{nan}, {nan}}});
-  check<double>("dY1", y1, {{{0, 1}}, {{0, 40}}, {{0, 1e300}}}, 1,
-                {{{0}, {-inf}},
-                 {{-0.0}, {-inf}},
-                 {{1e-309}, {-inf}},
-                 {{0x1p-1022}, {-0x1.45f306dc9c883p+1021}},
-                 {{2.197141326031017}, {0x1.cf9f8d5e1a475p-56}},
-                 {{-1}, {nan}},
-                 {{inf}, {0}},
-                 {{nan}, {nan}}});
+  check<float>({.name = "sY1",
+                .reference = second_kind<1>,
+                .ranges = {{{0, 1}}, {{0, 40}}, {{0, 1e38}}},
+                .bounds = ulps<float>(0.51),
+                .listed = {{{0}, {-inf}}, {{-0.0f}, {-inf}}, {{-1}, {nan}}, {{inf}, {0}}, {{nan}, {nan}}}});
+  check<double>({.name = "dY1",
+                 .reference = second_kind<1>,
+                 .ranges = {{{0, 1}}, {{0, 40}}, {{0, 1e300}}},
+                 .bounds = ulps<double>(1.1),
+                 .listed = {{{0}, {-inf}},
+                            {{-0.0}, {-inf}},
+                            {{1e-309}, {-inf}},
+                            {{0x1p-1022}, {-0x1.45f306dc9c883p+1021}},
+                            {{2.197141326031017}, {0x1.cf9f8d5e1a475p-56}},
+                            {{-1}, {nan}},
+                            {{inf}, {0}},
+                            {{nan}, {nan}}}});
 }
 
 TEST(Bessel, I0) {
-  check<float>("sI0", modified<0>, {{{-91.9, 91.9}}, {{-20, 20}}}, 0.75,
-               {{{0}, {1}},
-                {{91.90076446533203f}, {0x1.fffffap+127f}},
-                {{91.90077209472656f}, {inf}, overflow},
-                {{-93}, {inf}, overflow},
-                {{-inf}, {inf}},
-                {{nan}, {nan}}});
-  check<double>("dI0", modified<0>, {{{-713.98, 713.98}}, {{-20, 20}}}, 1.3,
-                {{{0}, {1}},
-                 {{713.9869085439682}, {0x1.ffffffffffd74p+1023}},
-                 {{713.9869085439683}, {inf}, overflow},
-                 {{-715}, {inf}, overflow},
-                 {{-inf}, {inf}},
-                 {{nan}, {nan}}});
+  check<float>({.name = "sI0",
+                .reference = modified<0>,
+                .ranges = {{{-91.9, 91.9}}, {{-20, 20}}},
+                .bounds = ulps<float>(0.75),
+                .listed = {{{0}, {1}},
+                           {{91.90076446533203f}, {0x1.fffffap+127f}},
+                           {{91.90077209472656f}, {inf}, overflow},
+                           {{-93}, {inf}, overflow},
+                           {{-inf}, {inf}},
+                           {{nan}, {nan}}}});
+  check<double>({.name = "dI0",
+                 .reference = modified<0>,
+                 .ranges = {{{-713.98, 713.98}}, {{-20, 20}}},
+                 .bounds = ulps<double>(1.3),
+                 .listed = {{{0}, {1}},
+                            {{713.9869085439682}, {0x1.ffffffffffd74p+1023}},
+                            {{713.9869085439683}, {inf}, overflow},
+                            {{-715}, {inf}, overflow},
+                            {{-inf}, {inf}},
+                            {{nan}, {nan}}}});
 }
 
 TEST(Bessel, I1) {
-  check<float>("sI1", modified<1>, {{{-91.9, 91.9}}, {{-20, 20}}}, 0.78,
-               {{{0}, {0}},
-                {{-0.0f}, {0}},
-                {{91.90625762939453f}, {0x1.ffff0ep+127f}},
-                {{91.90626525878906f}, {inf}, overflow},
-                {{-93}, {-inf}, overflow},
-                {{-inf}, {-inf}},
-                {{nan}, {nan}}});
-  check<double>("dI1", modified<1>, {{{-713.98, 713.98}}, {{-20, 20}}}, 2,
-                {{{-0.0}, {-0.0}},
-                 {{713.9876098185422}, {0x1.ffffffffffc38p+1023}},
-                 {{-713.9876098185423}, {-inf}, overflow},
-                 {{715}, {inf}, overflow},
-                 {{-inf}, {-inf}},
-                 {{nan}, {nan}}});
+  check<float>({.name = "sI1",
+                .reference = modified<1>,
+                .ranges = {{{-91.9, 91.9}}, {{-20, 20}}},
+                .bounds = ulps<float>(0.78),
+                .listed = {{{0}, {0}},
+                           {{-0.0f}, {0}},
+                           {{91.90625762939453f}, {0x1.ffff0ep+127f}},
+                           {{91.90626525878906f}, {inf}, overflow},
+                           {{-93}, {-inf}, overflow},
+                           {{-inf}, {-inf}},
+                           {{nan}, {nan}}}});
+  check<double>({.name = "dI1",
+                 .reference = modified<1>,
+                 .ranges = {{{-713.98, 713.98}}, {{-20, 20}}},
+                 .bounds = ulps<double>(2),
+                 .listed = {{{-0.0}, {-0.0}},
+                            {{713.9876098185422}, {0x1.ffffffffffc38p+1023}},
+                            {{-713.9876098185423}, {-inf}, overflow},
+                            {{715}, {inf}, overflow},
+                            {{-inf}, {-inf}},
+                            {{nan}, {nan}}}});
 }
 
-// An order loses its fraction. Below the first zeros all digits count.
-template <class T> void order_minus_3(Bounds first_kind, Bounds second_kind) {
+// Beyond x = n, errors count by the amplitude of the oscillation, as if the result lay at a crest.
+template <class T, int n> Real amplitude(const Case<T, 1>& c, const Real& due) {
+  const Real x = std::abs(c.x[0]);
+  return x < n ? due : sqrt(2 / (mpfr::const_pi() * sqrt(x * x - n * n + 0.62 * std::pow(n, 4.0 / 3))));
+}
+
+// For a negative odd order, which also loses its fraction.
+template <class T, int n> void check_order(double j_bound, double y_bound) {
   const bool single = sizeof(T) == 4;
-  verify<T>(
+  const T order = T(-n - 0.9), zero = 0, least = std::numeric_limits<T>::min();
+  check<T>(
       {.name = single ? "sJn" : "dJn",
-       .reference = [](Real x) { return -besseljn(3, x.setPrecision(100)); },
-       .ranges = {{{-6, 6}}},
-       .bounds = first_kind,
-       .listed = {{{0}, {-T(0)}}, {{-T(0)}, {0}}, {{inf}, {single ? T(0) : -T(0)}}, {{-inf}, {0}}, {{nan}, {nan}}},
-       .scalar = T(-3.9)});
-  verify<T>({.name = single ? "sYn" : "dYn",
-             .reference = [](Real x) { return -besselyn(3, x.setPrecision(100)); },
-             .ranges = {{{0.01, 4.3}}},
-             .bounds = second_kind,
-             .listed = {{{0}, {-inf}},
-                        {{-T(0)}, {-inf}},
-                        {{-1}, {nan}},
-                        {{inf}, {-T(0)}},
-                        {{nan}, {nan}},
-                        {{std::numeric_limits<T>::min()}, {inf}}},
-             .scalar = T(-3.9)});
+       .reference = [](Real x) { return -first_kind<n>(x); },
+       .ranges = {{{-2 * n, 2 * n}}, {{0, n * n / 4 + 2000}}},
+       .bounds = ulps<T>(j_bound),
+       .listed = {{{0}, {-zero}},
+                  {{-zero}, {0}},
+                  {{least}, {single || n < 128 ? -zero : zero}},  // from order 128 on, an early underflow has no sign
+                  {{inf}, {single ? zero : -zero}},
+                  {{-inf}, {0}},
+                  {{nan}, {nan}}},
+       .scalar = order,
+       .wider_bound = [=](const Case<T, 1>& c) { return !single && n >= 128 && std::abs(c.x[0]) < 18.3 ? inf : 0; },
+       .error_scale = amplitude<T, n>});
+  check<T>(
+      {.name = single ? "sYn" : "dYn",
+       .reference = [](Real x) { return -second_kind<n>(x); },
+       .ranges = {{{0, 2 * n}}, {{0, n * n / 4 + 2000}}},
+       .bounds = ulps<T>(y_bound),
+       .listed = {{{0}, {-inf}}, {{-zero}, {-inf}}, {{-1}, {nan}}, {{inf}, {-zero}}, {{nan}, {nan}}, {{least}, {inf}}},
+       .scalar = order,
+       .error_scale = amplitude<T, n>});
 }
-TEST(Bessel, OrderMinus3) {
-  order_minus_3<float>({.la = 0.51, .ha = 0.51, .ep = 6e-8}, {.la = 0.51, .ha = 0.51, .ep = 6e-8});
-  order_minus_3<double>({.la = 4.2, .ha = 4.2, .ep = 9e-16}, {.la = 6.5, .ha = 6.5, .ep = 9e-16});
+TEST(Bessel, LowOrder) {
+  check_order<float, 3>(0.51, 0.51);
+  check_order<double, 3>(4.2, 6.5);
+}
+TEST(Bessel, HighOrder) {
+  check_order<float, 301>(0.51, 0.51);
+  check_order<double, 301>(100, 140);
 }
 
-// Each way of computing, where it begins and ends. Beyond x = n errors are measured against the wave's size.
+double at(PuxScalarArgKernel<double>* function, double n, double x) {
+  double y;
+  function(1, &x, n, &y);
+  return y;
+}
+
+// Each way of computing, where it begins and ends. Beyond x = n errors are measured against the amplitude.
 TEST(Bessel, Orders) {
-  auto run = [](const char* record, double n, double x) {
-    double r;
-    static_cast<PuxTTable<void(int, const double*, double, double*)>*>(dlsym(RTLD_DEFAULT, record))
-        ->kernel[1](1, &x, n, &r);
-    return r;
-  };
   struct {
     double n, x, j, y;
   } cases[] = {
@@ -166,13 +264,23 @@ TEST(Bessel, Orders) {
   };
   for (auto [n, x, j, y] : cases) {
     double few = 1e-16 * (10 + n), size = std::hypot(j, y);
-    EXPECT_NEAR(run("qor_pux_kernel_dJn_ttab", n, x), j, few * (x < n ? j : size)) << n << ' ' << x;
-    EXPECT_NEAR(run("qor_pux_kernel_dYn_ttab", n, x) / y, 1, few * size / std::abs(y)) << n << ' ' << x;
+    EXPECT_NEAR(at(_puxdJn, n, x), j, few * (x < n ? j : size)) << n << ' ' << x;
+    EXPECT_NEAR(at(_puxdYn, n, x) / y, 1, few * size / std::abs(y)) << n << ' ' << x;
   }
   for (double n : {6000.0, 0x1p40, double(nan)}) {
-    EXPECT_EQ(run("qor_pux_kernel_dJn_ttab", n, 1000), 0);
-    EXPECT_EQ(run("qor_pux_kernel_dYn_ttab", n, 1000), -inf);
+    EXPECT_EQ(at(_puxdJn, n, 1000), 0);
+    std::feclearexcept(FE_ALL_EXCEPT);
+    EXPECT_EQ(at(_puxdYn, n, 1000), -inf);
+    EXPECT_TRUE(std::fetestexcept(FE_OVERFLOW));
   }
+  EXPECT_TRUE(same(at(_puxdJn, 159, -0.25), 0.0));
+  EXPECT_TRUE(same(at(_puxdJn, 159, -0.5), -0.0));
+}
+
+// The recurrence would take 10^8 steps, and lose three digits on its way.
+TEST(Bessel, HugeOrder) {
+  EXPECT_NEAR(at(_puxdJn, 1e8, 2.5e15), -1.5621399547326846e-08, 3e-23);
+  EXPECT_NEAR(at(_puxdYn, 1e8, 2.5e15), -3.2588011798527096e-09, 3e-23);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
-#include "vector_math/function_test.h"
+#include <cmath>
 
-extern "C" void _puxdErfInv(int n, const double* a, double* r);
+#include "vector_math/function_test.h"
 
 namespace {
 
@@ -24,6 +24,7 @@ struct Erfc {
 };
 Real erfinv(const Real& x) { return x == 0 ? x : solved(Erf(), x, x.toLDouble(), 1); }
 Real erfcinv(const Real& x) {
+  if (x <= 0) return x == 0 ? INFINITY : NAN;
   if (x > 1) return -erfcinv(2 - x);
   return x > 0.5 ? erfinv(1 - x) : solved(Erfc(), x, std::sqrt(-std::log(x.toLDouble())), -1);
 }
@@ -31,11 +32,11 @@ Real erfinv_anywhere(const Real& x) { return abs(x) < 0.5 ? erfinv(x) : x < 0 ? 
 Real cdfnorminv(const Real& x) { return -sqrt(Real(2)) * erfcinv(2 * x); }
 
 TEST(ErfInv, Float) {
-  verify<float>({"sErfInv",
-                 erfinv_anywhere,
-                 {{{-0x1.fffffep-1, 0x1.fffffep-1}}, {{0.999, 0x1.fffffep-1}}},
-                 {.la = 3.2, .ha = 0.501, .ep = 6.7e-5},
-                 {
+  verify<float>({.name = "sErfInv",
+                 .reference = erfinv_anywhere,
+                 .ranges = {{{-0x1.fffffep-1, 0x1.fffffep-1}}, {{0.999, 0x1.fffffep-1}}},
+                 .bounds = {.la = 3.2, .ha = 0.501, .ep = 6.7e-5},
+                 .listed = {
                      {{0}, {0}},
                      {{-0.0f}, {-0.0f}},
                      {{0x1p-149f}, {0x1p-149f}},
@@ -46,51 +47,48 @@ TEST(ErfInv, Float) {
                      {{0x1.fffffep-1f}, {0x1.ea8f96p+1f}, PUX_STATUS_OK, true},
                      {{1}, {INFINITY}, PUX_STATUS_SINGULARITY},
                      {{-1}, {-INFINITY}, PUX_STATUS_SINGULARITY},
-                     {{0x1.000002p+0f}, {NAN}, PUX_STATUS_DOMAIN},
-                     {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
+                     {{0x1.000002p+0f}, {default_nan}, PUX_STATUS_DOMAIN},
+                     {{-INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
                      {{NAN}, {NAN}},
                  }});
 }
 
 TEST(ErfInv, Double) {
-  verify<double>({"dErfInv",
-                  erfinv_anywhere,
-                  {{{-1, 1}}, {{0.999, 1}}, {{-1e-200, 1e-300}}},
-                  {.la = 2.2, .ha = 0.503, .ep = 7.3e-9},
-                  {
-                      {{0}, {0}},
-                      {{-0.0}, {-0.0}},
-                      {{0x1p-1074}, {0x1p-1074}},
-                      {{0x1.00001p-53}, {9.839104760096699e-17}, PUX_STATUS_OK, true},
-                      {{0x1.00000ffffffffp-53}, {9.839104760096696e-17}, PUX_STATUS_OK, true},
-                      {{0.125}, {0.11123545184094996}, PUX_STATUS_OK, true},
-                      {{0.5}, {0.4769362762044699}, PUX_STATUS_OK, true},
-                      {{0.75}, {0.8134198475976185}, PUX_STATUS_OK, true},
-                      {{-0x1.fffffffffffffp-1}, {-5.8635847487551676}, PUX_STATUS_OK, true},
-                      {{1}, {INFINITY}, PUX_STATUS_SINGULARITY},
-                      {{-1}, {-INFINITY}, PUX_STATUS_SINGULARITY},
-                      {{-0x1.0000000000001p+0}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{NAN}, {NAN}},
-                  }});
-}
-
-// Near 0 a result has its bits, even where the processor would flush it.
-TEST(ErfInv, SubnormalWhileFlushing) {
-  const double x = 0x1p-1022;
-  double y = 0;
-  qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
-  _puxdErfInv(1, &x, &y);
-  qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
-  EXPECT_EQ(y, 1.971920364530142e-308);
+  verify<double>({.name = "dErfInv",
+                  .reference = erfinv_anywhere,
+                  .ranges = {{{-1, 1}}, {{0.999, 1}}, {{-1e-200, 1e-300}}},
+                  .bounds = {.la = 2.2, .ha = 0.503, .ep = 7.3e-9},
+                  .listed =
+                      {
+                          {{0}, {0}},
+                          {{-0.0}, {-0.0}},
+                          {{0x1p-1074}, {0x1p-1074}},
+                          {.x = {0x1p-1022},
+                           .y = {1.971920364530142e-308},
+                           .accurate_only = true,
+                           .flushing = true},  // a subnormal result all the same
+                          {{0x1.00001p-53}, {9.839104760096699e-17}, PUX_STATUS_OK, true},
+                          {{0x1.00000ffffffffp-53}, {9.839104760096696e-17}, PUX_STATUS_OK, true},
+                          {{0.125}, {0.11123545184094996}, PUX_STATUS_OK, true},
+                          {{0.5}, {0.4769362762044699}, PUX_STATUS_OK, true},
+                          {{0.75}, {0.8134198475976185}, PUX_STATUS_OK, true},
+                          {{-0x1.fffffffffffffp-1}, {-5.8635847487551676}, PUX_STATUS_OK, true},
+                          {{1}, {INFINITY}, PUX_STATUS_SINGULARITY},
+                          {{-1}, {-INFINITY}, PUX_STATUS_SINGULARITY},
+                          {{-0x1.0000000000001p+0}, {NAN}, PUX_STATUS_DOMAIN},
+                          {{INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
+                          {{NAN}, {NAN}},
+                      },
+                  // Its NaN is a constant.
+                  .unfitting_flags = [](const Case<double, 1>& c) { return std::abs(c.x[0]) > 1 ? FE_INVALID : 0; }});
 }
 
 TEST(ErfcInv, Float) {
-  verify<float>({"sErfcInv",
-                 erfcinv,
-                 {{{0, 2}}, {{0.99, 1.01}}},
-                 {.la = 3.1, .ha = 0.501, .ep = 6.7e-5},
-                 {
+  verify<float>({.name = "sErfcInv",
+                 .reference = erfcinv,
+                 .ranges = {{{0, 2}}, {{0.99, 1.01}}},
+                 .bounds = {.la = 3.1, .ha = 0.501, .ep = 6.7e-5},
+                 .listed = {
                      {{1}, {0}},
                      {{0.5f}, {0x1.e861fcp-2f}, PUX_STATUS_OK, true},
                      {{1.5f}, {-0x1.e861fcp-2f}, PUX_STATUS_OK, true},
@@ -101,38 +99,38 @@ TEST(ErfcInv, Float) {
                      {{0}, {INFINITY}, PUX_STATUS_SINGULARITY},
                      {{-0.0f}, {INFINITY}, PUX_STATUS_SINGULARITY},
                      {{2}, {-INFINITY}, PUX_STATUS_SINGULARITY},
-                     {{-0x1p-149f}, {NAN}, PUX_STATUS_DOMAIN},
-                     {{0x1.000002p+1f}, {NAN}, PUX_STATUS_DOMAIN},
-                     {{INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
+                     {{-0x1p-149f}, {default_nan}, PUX_STATUS_DOMAIN},
+                     {{0x1.000002p+1f}, {default_nan}, PUX_STATUS_DOMAIN},
+                     {{INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
                      {{NAN}, {NAN}},
                  }});
 }
 
 TEST(ErfcInv, Double) {
-  verify<double>({"dErfcInv",
-                  erfcinv,
-                  {{{0, 2}}, {{0.99, 1.01}}, {{0, 1e-300}}},
-                  {.la = 2.7, .ha = 0.504, .ep = 7.3e-9},
-                  {
+  verify<double>({.name = "dErfcInv",
+                  .reference = erfcinv,
+                  .ranges = {{{0, 2}}, {{0.99, 1.01}}, {{0, 1e-300}}},
+                  .bounds = {.la = 2.7, .ha = 0.504, .ep = 7.3e-9},
+                  .listed = {
                       {{1}, {0}},
                       {{0.25}, {0.8134198475976185}, PUX_STATUS_OK, true},
                       {{1.5}, {-0.4769362762044699}, PUX_STATUS_OK, true},
                       {{0}, {INFINITY}, PUX_STATUS_SINGULARITY},
                       {{-0.0}, {INFINITY}, PUX_STATUS_SINGULARITY},
                       {{2}, {-INFINITY}, PUX_STATUS_SINGULARITY},
-                      {{-1e-300}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{0x1.0000000000001p+1}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
+                      {{-1e-300}, {default_nan}, PUX_STATUS_DOMAIN},
+                      {{0x1.0000000000001p+1}, {default_nan}, PUX_STATUS_DOMAIN},
+                      {{-INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
                       {{NAN}, {NAN}},
                   }});
 }
 
 TEST(CdfNormInv, Float) {
-  verify<float>({"sCdfNormInv",
-                 cdfnorminv,
-                 {{{0, 1}}, {{0.499, 0.501}}},
-                 {.la = 2.8, .ha = 0.501, .ep = 6.7e-5},
-                 {
+  verify<float>({.name = "sCdfNormInv",
+                 .reference = cdfnorminv,
+                 .ranges = {{{0, 1}}, {{0.499, 0.501}}},
+                 .bounds = {.la = 2.8, .ha = 0.501, .ep = 6.7e-5},
+                 .listed = {
                      {{0.5f}, {0}},
                      {{0.25f}, {-0x1.5956b8p-1f}, PUX_STATUS_OK, true},
                      {{0x1.fffffep-1f}, {5.29470396f}, PUX_STATUS_OK, true},
@@ -141,18 +139,18 @@ TEST(CdfNormInv, Float) {
                      {{0}, {-INFINITY}, PUX_STATUS_SINGULARITY},
                      {{-0.0f}, {-INFINITY}, PUX_STATUS_SINGULARITY},
                      {{1}, {INFINITY}, PUX_STATUS_SINGULARITY},
-                     {{-0.5f}, {NAN}, PUX_STATUS_DOMAIN},
-                     {{0x1.000002p+0f}, {NAN}, PUX_STATUS_DOMAIN},
+                     {{-0.5f}, {default_nan}, PUX_STATUS_DOMAIN},
+                     {{0x1.000002p+0f}, {default_nan}, PUX_STATUS_DOMAIN},
                      {{NAN}, {NAN}},
                  }});
 }
 
 TEST(CdfNormInv, Double) {
-  verify<double>({"dCdfNormInv",
-                  cdfnorminv,
-                  {{{0, 1}}, {{0.499, 0.501}}, {{0, 1e-300}}},
-                  {.la = 2.7, .ha = 0.504, .ep = 7.3e-9},
-                  {
+  verify<double>({.name = "dCdfNormInv",
+                  .reference = cdfnorminv,
+                  .ranges = {{{0, 1}}, {{0.499, 0.501}}, {{0, 1e-300}}},
+                  .bounds = {.la = 2.7, .ha = 0.504, .ep = 7.3e-9},
+                  .listed = {
                       {{0.5}, {0}},
                       {{0.75}, {0.6744897501960817}, PUX_STATUS_OK, true},
                       {{0x1.fffffffffffffp-1}, {8.209536151601387}, PUX_STATUS_OK, true},
@@ -163,9 +161,9 @@ TEST(CdfNormInv, Double) {
                       {{0}, {-INFINITY}, PUX_STATUS_SINGULARITY},
                       {{-0.0}, {-INFINITY}, PUX_STATUS_SINGULARITY},
                       {{1}, {INFINITY}, PUX_STATUS_SINGULARITY},
-                      {{-0.25}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{0x1.0000000000001p+0}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
+                      {{-0.25}, {default_nan}, PUX_STATUS_DOMAIN},
+                      {{0x1.0000000000001p+0}, {default_nan}, PUX_STATUS_DOMAIN},
+                      {{INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
                       {{NAN}, {NAN}},
                   }});
 }

@@ -4,6 +4,7 @@
 #include "bessel_tables.h"
 #include "vector_math/kernels/logarithmic/logarithmic.h"
 #include "vector_math/kernels/trigonometric/reduction.h"
+#include "vector_math/scalar.h"
 #include "vector_math/two_part.h"
 
 inline namespace bessel {
@@ -52,13 +53,14 @@ inline Wave wave(D4 x, i64 n, D4 even, D4 odd_terms) {
   sine.rest += even * whole_sine + odd_terms * whole_cosine;
 
   // The wave's size is the root of 2/(pi x).
-  constexpr double factor = 0x1.45f306dc9c883p+3, factor_rest = -0x1.6b01ec5417056p-51;  // 32/pi: nothing underflows
+  constexpr double factor = 0x1.45f306dc9c883p+127,
+                   factor_rest = -0x1.6b01ec5417056p+73;  // 2^129/pi: no rest underflows
   D4 inverse = factor / x, root = _mm256_sqrt_pd(inverse);
   D4 lost = fma(-root, root, inverse) * x + (fma(-inverse, x, all(factor)) + factor_rest);
   D4 root_rest = root * (lost * (0.5 / factor));
   auto sized = [&](Pair<D4> v) {
     D4 head = v.head + v.rest, rest = (v.head - head) + v.rest;
-    return 0.25 * fma(root, head, root_rest * head + root * rest);
+    return 0x1p-64 * fma(root, head, root_rest * head + root * rest);
   };
   D4 a = sized(cosine), b = sized(sine);
   auto swapped = (quarters & 1) != 0;
@@ -78,7 +80,7 @@ template <int n> Pair<D4> j_near(D4 x) { return curve(n ? bessel_j1 : bessel_j0,
 template <int n> D4 j(D4 x) {
   auto is_far = x >= far_from;
   D4 result = j_near<n>(min(x, all(last_near))).head;
-  if (bits(is_far)) result = is_far ? far<n>(x).first_kind : result;
+  if (bits(is_far)) result = is_far ? far<n>(max(x, all(far_from))).first_kind : result;
   return result;
 }
 
@@ -103,7 +105,7 @@ template <int n> D4 y(D4 x) {
   D4 near = max(min(x, all(last_near)), all(0.5));
   L4 row = near < 4 ? eighth(near) : half(near) + 16;
   D4 result = curve(n ? bessel_y1 : bessel_y0, row, near).head;
-  if (bits(is_far)) result = is_far ? far<n>(x).second_kind : result;
+  if (bits(is_far)) result = is_far ? far<n>(max(x, all(far_from))).second_kind : result;
   if (bits(next_to_0)) result = next_to_0 ? y_next_to_0<n>(min(x, all(0.5))) : result;
   return result;
 }
@@ -112,10 +114,16 @@ template <int n> D4 y(D4 x) {
 template <class F> D4 through_double(F f, D4 x) { return f(x); }
 template <class F> F8 through_double(F f, F8 x) { return narrowed(f(lower(x)), f(upper(x))); }
 
-// The elements that Y's vector path leaves.
+// The lanes that aren't positive and finite. Patterns are compared first, so that a NaN raises no flag.
+template <class V> auto not_positive_and_finite(V x) {
+  return only(~beyond(x, std::numeric_limits<ElementOf<V>>::max()), x) <= 0;
+}
+
+// Y of such elements. A negative subnormal number has no result also when it counts as 0.
 template <class T> T y_at_special(T x) {
   if (std::isnan(x)) return x;
-  return x == 0 ? -INFINITY : x < 0 ? std::numeric_limits<T>::quiet_NaN() : 0;
+  if (pattern(x) > pattern(-T(0))) return std::numeric_limits<T>::quiet_NaN();
+  return x == 0 ? -INFINITY : 0;
 }
 
 }  // namespace bessel

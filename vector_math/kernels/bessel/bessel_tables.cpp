@@ -20,7 +20,7 @@ template <class F> std::array<Real, 16> curve(F f, const Real& from, const Real&
   }
   std::array<Real, 13> x{centre};
   for (int i = 1; i < 13; ++i) x[i] = from + half * (1 + cos(mpfr::const_pi() * (2 * i - 1) / 24));
-  auto p = through(x, f, centre);
+  auto p = interpolant(x, f, centre);
   std::array<Real, 16> row{centre};
   std::copy_n(p.begin(), 12, row.begin() + 1);
   row[13] = p[11] - p[11].toDouble();

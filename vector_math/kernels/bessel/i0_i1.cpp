@@ -63,7 +63,7 @@ template <class V> V grown(V x, Pair<V> scaled) {
 
 // A function whose lanes() leaves what is too large, infinite or not a number.
 template <class T> struct Modified : Unary<T> {
-  static auto rare_lanes(Register<T> x, Register<T> y, T most) { return ~(abs(x) <= most) | (abs(y) == T(INFINITY)); }
+  static auto rare_lanes(Mask<T> too_large, Register<T> y) { return too_large | (abs(y) == T(INFINITY)); }
   static int rare_status(T x) { return std::isfinite(x) ? PUX_STATUS_OVERFLOW : PUX_STATUS_OK; }
 };
 
@@ -75,18 +75,20 @@ struct I0 : Modified<double> {
     constexpr double to_2[] = {0x1.6502454112921p-47, 0x1.519f65c1be795p-39, 0x1.02ea7f633659p-31,
                                0x1.23455dc769179p-24, 0x1.c71c71fb137afp-18, 0x1.c71c71c6824ccp-12,
                                0x1.0000000000e2ap-6,  0x1.fffffffffffc1p-3,  1.0};
-    D4 a = min(abs(x), all(714.0));
+    auto too_large = beyond(x, 714.0);
+    x = only(~too_large, x);
+    D4 a = abs(x);
     auto above_2 = a > 2, above_12 = a > 12;
     if (bits(~above_2)) y = polynomial(a * a, to_2);
     if (bits(above_2 & ~above_12)) {
-      auto [head, rest] = series(squared(min(a, all(12.0))), i0_series);
+      auto [head, rest] = series(squared(only(above_2, min(a, all(12.0)))), i0_series);
       y = above_2 ? head + rest : y;
     }
     if (bits(above_12)) {
       D4 large = max(a, all(12.0));
       y = above_12 ? grown(large, curve(bessel_i0, eighth(large) - 36, large)) : y;
     }
-    return rare_lanes(x, y, 714);
+    return rare_lanes(too_large, y);
   }
   int rare(double x, double& y) const { return y = std::abs(x) + INFINITY, rare_status(x); }
 };
@@ -101,14 +103,16 @@ struct I1 : Modified<double> {
                                0x1.845c8d3823cd1p-28, 0x1.6c16c15d78f6p-21,
                                0x1.c71c71c769399p-15, 0x1.55555555548abp-9,
                                0x1.000000000001ap-4,  0.5};
-    D4 a = min(abs(x), all(714.0));
+    auto too_large = beyond(x, 714.0);
+    x = only(~too_large, x);
+    D4 a = abs(x);
     auto above_3 = a > 3;
     if (bits(~above_3)) y = x * polynomial(a * a, to_3);
     if (bits(above_3)) {
       D4 large = max(a, all(3.0));
       y = above_3 ? with_sign(grown(large, curve(bessel_i1, eighth(large) - 20, large)), x) : y;
     }
-    return rare_lanes(x, y, 714);
+    return rare_lanes(too_large, y);
   }
   int rare(double x, double& y) const { return y = x + std::copysign(INFINITY, x), rare_status(x); }
 };
@@ -118,19 +122,21 @@ struct FloatI0 : Modified<float> {
   static constexpr char name[] = "vsI0";
 
   I8 lanes(F8 x, F8& y) const {
-    F8 a = min(abs(x), all(92.0f));
+    auto too_large = beyond(x, 92.0f);
+    x = only(~too_large, x);
+    F8 a = abs(x);
     auto above_1 = a > 1.25f, above_14 = a > 14;
     Pair<F8> square = squared(min(a, all(14.0f)));
     if (bits(~above_1)) y = series<14>(square, i0f_series).head;
     if (bits(above_1 & ~above_14)) {
-      auto [head, rest] = series<6>(square, i0f_series);
+      auto [head, rest] = series<6>(select(above_1, square, Pair<F8>{}), i0f_series);
       y = above_1 ? rest + head : y;
     }
     if (bits(above_14)) {
       F8 large = max(a, all(14.0f));
       y = above_14 ? grown(large, series(Pair<F8>{large, F8{}}, a <= 36, i0f_from_14, i0f_from_36)) : y;
     }
-    return rare_lanes(x, y, 92);
+    return rare_lanes(too_large, y);
   }
   int rare(float x, float& y) const { return y = std::abs(x) + INFINITY, rare_status(x); }
 };
@@ -140,7 +146,9 @@ struct FloatI1 : Modified<float> {
   static constexpr char name[] = "vsI1";
 
   I8 lanes(F8 x, F8& y) const {
-    F8 a = min(abs(x), all(92.0f));
+    auto too_large = beyond(x, 92.0f);
+    x = only(~too_large, x);
+    F8 a = abs(x);
     auto above_8 = a > 8, above_16 = a > 16;
     Pair<F8> square = squared(min(a, all(16.0f)));
     if (bits(~above_8)) {
@@ -148,7 +156,7 @@ struct FloatI1 : Modified<float> {
       y = fma(x, head, x * rest);
     }
     if (bits(above_8 & ~above_16)) {
-      auto [head, rest] = series(square, i1f_series);
+      auto [head, rest] = series(select(above_8, square, Pair<F8>{}), i1f_series);
       y = above_8 ? fma(x, head, x * rest) : y;
     }
     if (bits(above_16)) {
@@ -156,7 +164,7 @@ struct FloatI1 : Modified<float> {
       Pair<F8> scaled = series(Pair<F8>{large, F8{}}, a <= 40, i1f_from_16, i1f_from_40);
       y = above_16 ? with_sign(grown(large, scaled), x) : y;
     }
-    return rare_lanes(x, y, 92);
+    return rare_lanes(too_large, y);
   }
   int rare(float x, float& y) const { return y = x + std::copysign(INFINITY, x), rare_status(x); }
 };

@@ -9,9 +9,10 @@ template <class T, int n> struct J : Unary<T> {
   auto lanes(Register<T> x, Register<T>& y) const {
     Register<T> a = abs(x);
     auto rare = beyond(a, std::numeric_limits<T>::max());
-    y = through_double(j<n>, rare ? all(T(1)) : a);
+    a = rare ? all(T(1)) : a;
+    y = through_double(j<n>, a);
     if constexpr (sizeof(T) == 4)
-      if (auto small = a < 0.25f; bits(small)) y = small ? next_to_0(a) : y;
+      if (auto small = a < 0.25f; bits(small)) y = small ? next_to_0(only(small, a)) : y;
     if (n) y = Register<T>(Mask<T>(y) ^ sign_bit(x));
     return rare;
   }
@@ -28,6 +29,7 @@ template <class T, int n> struct J : Unary<T> {
       F8 near = (0x1.6a933ap-12f * w + 0x1.555556p-4f) * w + (-0x1.c71b8p-8f * w - 0.5f) * z;
       return half + (nearer ? (0x1.555556p-4f * z - 0.5f) * z : near) * half;
     }
+    x = max(x, all(0x1p-14f));  // below, the result is 1 too, and powers would underflow
     F8 z = x * x, w = z * z;
     F8 near = fma(w, polynomial(w, 0x1.c68ae6p-18f, 0x1p-6f), z * polynomial(w, -0x1.c71c5cp-12f, -0.25f)) + 1;
     return nearer ? polynomial(z, 0x1.fffff2p-7f, -0.25f, 1.0f) : near;

@@ -7,7 +7,7 @@ namespace {
 // Largest errors found: 0.5 ulp in single precision, 1 ulp in double, but more right at the zeros beyond 38.5.
 template <class T, int n> struct Y : Unary<T> {
   auto lanes(Register<T> x, Register<T>& result) const {
-    auto rare = ~(x > 0) | ~(x <= std::numeric_limits<T>::max());
+    auto rare = not_positive_and_finite(x);
     result = through_double(y<n>, rare ? all(T(1)) : x);
     return rare;
   }

@@ -43,7 +43,7 @@ const Falling normal = {[](const Real& x) { return erfc(x / sqrt(Real(2))) / 2; 
 std::array<Real, 19> fitted(Real (*f)(const Real&), Real from, Real to, Real centre) {
   std::array<Real, 19> x;
   for (int i = 0; i < 19; ++i) x[i] = (from + to + (to - from) * cos(mpfr::const_pi() * i / 18)) / 2;
-  return through(x, f, centre);
+  return interpolant(x, f, centre);
 }
 
 Real erfcx(const Real& x) { return exp(x * x) * erfc(x); }

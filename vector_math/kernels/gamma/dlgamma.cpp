@@ -22,7 +22,7 @@ Pair<D4> log_gamma_to_16(D4 z, D4 u) {
 // Stirling's formula for x >= 16.
 Pair<D4> log_gamma_from_16(D4 x, Pair<D4> ln) {
   constexpr double half_ln_2pi = 0x1.d67f1c864beb5p-1;
-  D4 inverse = 1 / x;
+  D4 inverse = 1 / min(x, all(1 / tiny));  // beyond, the series doesn't count
   D4 series = inverse * polynomial(inverse * inverse, 1.0 / 1188, -1.0 / 1680, 1.0 / 1260, -1.0 / 360, 1.0 / 12);
   D4 factor = ln.head - 1, product = x * factor, product_rest = fma(x, factor, -product) + (x - 0.5) * ln.rest;
   D4 more = (half_ln_2pi - 0.5 * ln.head) + series, head = product + more;
@@ -31,11 +31,12 @@ Pair<D4> log_gamma_from_16(D4 x, Pair<D4> ln) {
 
 Pair<D4> log_gamma(D4 x) {
   auto small = x < 0.5, large = x >= 16;
-  auto [head, rest] = log_gamma_to_16(small ? x + 1 : min(x, all(0x1.fffffffffffffp+3)), small ? x : x - 1);
+  auto [head, rest] = log_gamma_to_16(small ? x + 1 : min(x, all(0x1.fffffffffffffp+3)),
+                                      small ? max(x, all(tiny)) : min(x, all(16.0)) - 1);
   if (bits(small | large)) {
     Pair<D4> ln = accurate_ln(x);
     D4 less = head - ln.head, lost = head - (less + ln.head);  // gamma(x) = gamma(1 + x)/x
-    auto [stirling, stirling_rest] = log_gamma_from_16(x, ln);
+    auto [stirling, stirling_rest] = log_gamma_from_16(max(x, all(16.0)), ln);
     head = small ? less : large ? stirling : head;
     rest = small ? lost + (rest - ln.rest) : large ? stirling_rest : rest;
   }
@@ -48,6 +49,7 @@ struct LGamma : Unary<double> {
   using Environment = MixedEnvironment;
 
   L4 lanes(D4 x, D4& y) const {
+    x = finite_or_0(x);
     auto rare = ~(x >= 0x1p-1022) | ~(x < 0x1p+1014);
     if (bits(rare) == 15) return rare;  // slow_lanes does what's negative
     auto [head, rest] = log_gamma(rare ? all(1.0) : x);
@@ -58,7 +60,8 @@ struct LGamma : Unary<double> {
   // For x < 0, gamma(x) = -pi/(a sin(pi a) gamma(a)).
   static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(D4 x, D4& y) const {
-    auto rare = ~(x < -0x1p-500) | (x == rounded<downward | silently>(x));
+    x = finite_or_0(x);
+    auto rare = ~(x < -tiny) | (x == rounded<downward | silently>(x));
     D4 a = rare ? all(1.5) : -x;
     auto [head, rest] = log_gamma(a);
     auto [sine, sine_rest] = sine_factor(a);
@@ -70,12 +73,13 @@ struct LGamma : Unary<double> {
 
   int rare(double x, double& y) const {
     if (!std::isfinite(x)) return y = x * x, PUX_STATUS_OK;
+    if (x >= 0x1.754d9278b51a8p+1014) return y = INFINITY, PUX_STATUS_OVERFLOW;
     if (std::bit_cast<i64>(x) > 0) {  // even if subnormal numbers count as 0
       const long double ln = qor_pux_kernel_logl_scalar(x);
       y = double(x > 1 ? x * (ln - 1) : -ln);
-      return std::isfinite(y) ? PUX_STATUS_OK : PUX_STATUS_OVERFLOW;
+      return PUX_STATUS_OK;
     }
-    if (x == std::floor(x)) return y = INFINITY, PUX_STATUS_SINGULARITY;
+    if (x == std::floor(x)) return y = raise_divide_by_zero<double>(), PUX_STATUS_SINGULARITY;
     return y = double(near_zero(x)), PUX_STATUS_OK;
   }
 

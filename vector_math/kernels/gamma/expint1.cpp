@@ -6,11 +6,11 @@
 
 namespace {
 
-// What's not positive.
+// What's not positive and finite.
 template <class T> int outside_domain(T x, T& y) {
   if (x == 0) return y = INFINITY, PUX_STATUS_SINGULARITY;
   if (x < 0) return y = NAN, PUX_STATUS_DOMAIN;
-  return y = x + x, PUX_STATUS_OK;
+  return y = std::isinf(x) ? 0 : x + x, PUX_STATUS_OK;
 }
 
 // Up to 1, E1(x) + ln x is a power series; beyond, x e^x E1(x) is a rational function of 1/x. In extended precision.
@@ -85,6 +85,9 @@ struct FloatHA : Unary<float> {
   static constexpr char name[] = "vsExpInt1";
 
   I8 lanes(F8 x, F8& y) const {
+    auto rare = ~(x > 0) | (x == float(INFINITY));
+    if (bits(rare)) [[unlikely]]
+      x = rare ? all(1.0f) : x;
     y = in_double(
         [](D4 x) {
           D4 y{};
@@ -93,7 +96,7 @@ struct FloatHA : Unary<float> {
           return y;
         },
         min(x, all(128.0f)));  // where the result is 0 already
-    return ~(x > 0);
+    return rare;
   }
   int rare(float x, float& y) const { return outside_domain(x, y); }
 

@@ -3,8 +3,15 @@
 #include "gamma_tables.h"
 #include "vector_math/kernels/arithmetic/arithmetic.h"
 #include "vector_math/kernels/logarithmic/logarithmic.h"
+#include "vector_math/scalar.h"
 
 inline namespace gamma_functions {
+
+// Closer to 0 than this, the rests in sums of two parts would underflow.
+constexpr double tiny = 0x1p-128;
+
+// x, but 0 for infinities and NaNs: a pole, which lanes leave anyway, and which raises no flag when it's compared.
+template <class V> V finite_or_0(V x) { return only(~beyond(x, std::numeric_limits<ElementOf<V>>::max()), x); }
 
 // f of eight floats, computed in double precision.
 template <class F, class... V> F8 in_double(F f, V... x) { return narrowed(f(lower(x)...), f(upper(x)...)); }

@@ -32,7 +32,7 @@ int main() {
   };
   columns("gamma_curves", 11 * 17, [=](int i) {
     Real centre = std::max(16 * (i / 17), 1) + Real(i % 17) / 16, half = Real(1) / 32;
-    return precise(closest<10>([](const Real& x) { return gamma(x); }, centre - half, centre + half, centre));
+    return precise(minimax<10>([](const Real& x) { return gamma(x); }, centre - half, centre + half, centre));
   });
   columns("sine_curves", 33, [=](int j) {
     const Real pi = mpfr::const_pi(), centre = pi * j / 64;
@@ -46,7 +46,7 @@ int main() {
   columns("gammaf_octets", 6, [](int j) {
     Real b = j ? 8 * j : 2;
     std::array<Real, 16> row{};
-    auto p = closest<12>([](const Real& x) { return gamma(x); }, b, b + 1, b);
+    auto p = minimax<12>([](const Real& x) { return gamma(x); }, b, b + 1, b);
     std::copy(p.begin(), p.end(), row.begin());
     return row;
   });
@@ -58,7 +58,7 @@ int main() {
       std::copy_n(log_gamma_below_4[j], 13, row.begin());
     } else {
       row[12] = ldexp(Real(1), j - 3);
-      auto p = closest<10>([](const Real& x) { return lngamma(x); }, row[12], 2 * row[12], row[12]);
+      auto p = minimax<10>([](const Real& x) { return lngamma(x); }, row[12], 2 * row[12], row[12]);
       std::copy(p.begin(), p.end(), row.begin() + 1);
     }
     return row;
@@ -73,7 +73,7 @@ int main() {
       return lngamma(x) / ((x - 1) * (x - 2));
     };
     std::array<Real, 12> row{};
-    auto p = closest<9>(curve, from, from + part, centre);
+    auto p = minimax<9>(curve, from, from + part, centre);
     std::copy(p.begin(), p.end(), row.begin());
     row[10] = p[9] - p[9].toDouble();
     return row;
@@ -94,7 +94,7 @@ int main() {
     }
     Real zero = j % 2 ? pole + low : pole - low, reach = low / 50;
     std::array<Real, 13> row{zero.toDouble(), zero - zero.toDouble()};
-    auto p = closest<10>([&](const Real& t) { return log_gamma(zero + t) / t; }, -reach, reach, 0);
+    auto p = minimax<10>([&](const Real& t) { return log_gamma(zero + t) / t; }, -reach, reach, 0);
     std::copy(p.begin(), p.end(), row.begin() + 2);
     return row;
   });

@@ -74,6 +74,7 @@ struct LGamma : Unary<float> {
   static constexpr char name[] = "voDGamma";
 
   I8 lanes(F8 x, F8& y) const {
+    x = finite_or_0(x);
     auto negative = x < 0;
     auto rare = ~(abs(x) > 0) | ~(x <= 0x1.895f1ap+121f) | (negative & (x == rounded<downward | silently>(x)));
     y = in_double(log_gamma, rare ? all(1.0f) : x);
@@ -83,9 +84,8 @@ struct LGamma : Unary<float> {
   // y has a result already if x is near a zero.
   int rare(float x, float& y) const {
     if (!std::isfinite(x)) return y = x * x, PUX_STATUS_OK;
-    if (x == 0) return y = INFINITY, std::bit_cast<i32>(x) > 0 ? PUX_STATUS_OK : PUX_STATUS_SINGULARITY;
-    if (x > 0) return y = INFINITY, PUX_STATUS_OVERFLOW;
-    if (x == std::floor(x)) return y = INFINITY, PUX_STATUS_SINGULARITY;
+    if (std::bit_cast<i32>(x) > 0) return y = INFINITY, x == 0 ? PUX_STATUS_OK : PUX_STATUS_OVERFLOW;
+    if (x == std::floor(x)) return y = raise_divide_by_zero<float>(), PUX_STATUS_SINGULARITY;
     for (auto [from, at, to, c] : zeros)
       if (double t = x - at; from < x && x < to) y = float(((c[0] * t + c[1]) * t + c[2]) * t + c[3]);
     return PUX_STATUS_OK;

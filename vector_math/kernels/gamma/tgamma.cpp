@@ -6,12 +6,12 @@ namespace {
 
 // Where no result is computed: near 0, at poles, and where it's too large or too small.
 template <class T> int special_gamma(T x, T& y) {
+  if (std::isnan(x)) return y = x + x, PUX_STATUS_OK;
   if (std::abs(x) < 1) return y = 1 / x, x == 0 ? PUX_STATUS_SINGULARITY : PUX_STATUS_OVERFLOW;
-  if (x > 0 && std::isfinite(x)) return y = INFINITY, PUX_STATUS_OVERFLOW;
-  if (!(x < 0)) return y = x + x, PUX_STATUS_OK;
+  if (x > 0) return y = INFINITY, std::isfinite(x) ? PUX_STATUS_OVERFLOW : PUX_STATUS_OK;
   T below = std::floor(x);
   if (x == below) return y = NAN, PUX_STATUS_DOMAIN;
-  y = std::fmod(below, T(2)) == 0 ? 0.0 : -0.0;
+  y = i64(below) % 2 ? -raise_underflow<T>() : raise_underflow<T>();
   return sizeof(T) == 4 ? PUX_STATUS_UNDERFLOW : PUX_STATUS_OK;
 }
 
@@ -20,14 +20,22 @@ struct Float : Unary<float> {
   static constexpr char name[] = "vsTGamma";
 
   I8 lanes(F8 x, F8& y) const {
-    F8 size = min(abs(x), all(43.0f)), whole = rounded<downward | silently>(size);
+    auto rare = left_out(finite_or_0(x));
+    if (bits(rare)) [[unlikely]]
+      x = rare ? all(1.0f) : x;
+    F8 size = abs(x), whole = rounded<downward | silently>(size);
     F8 sign = F8(I8(all(1.0f)) | ~I8(whole + 0x1p23f) << 31);  // of the results for negative x
     y = in_double(signed_gamma, x, size, whole, sign);
-    return ~(abs(x) > 0x1p-128f) | ~(x < 0x1.18522p+5f) | ((x < 0) & ((abs(x) > 43) | (whole == size)));
+    return rare;
   }
   int rare(float x, float& y) const { return special_gamma(x, y); }
 
  private:
+  static I8 left_out(F8 x) {
+    auto pole = (x < 0) & (x == rounded<downward | silently>(x));
+    return (abs(x) <= 0x1p-128f) | (x >= 0x1.18522p+5f) | (x < -43) | pole;
+  }
+
   // Below 1, gamma(a) = gamma(1 + a)/a. For x < 0 it's -pi/(a sin(pi a) gamma(a)).
   static D4 signed_gamma(D4 x, D4 a, D4 whole, D4 sign) {
     D4 f = a - whole, divisor = a < 1 ? a : all(1.0);
@@ -93,7 +101,8 @@ struct Double : Unary<double> {
   using Environment = MixedEnvironment;
 
   L4 lanes(D4 x, D4& y) const {
-    auto rare = ~(x > 0x1p-1022) | ~(x < 0x1.573fae561f648p+7);
+    x = finite_or_0(x);
+    auto rare = ~(x > tiny) | ~(x < 0x1.573fae561f648p+7);
     if (bits(rare) == 15) return rare;  // slow_lanes does what's negative
     auto [head, rest] = positive(rare ? all(1.0) : x);
     y = head + rest;
@@ -103,20 +112,24 @@ struct Double : Unary<double> {
   // For x < 0 it's -pi/(a sin(pi a) gamma(a)).
   static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(D4 x, D4& y) const {
+    x = finite_or_0(x);
     D4 whole = rounded<downward | silently>(-x);
-    auto rare = ~(x < -0x1p-500) | ~(x > -170) | (-x == whole);
+    auto rare = ~(x < -tiny) | ~(x > -170) | (-x == whole);
     D4 a = rare ? all(1.5) : -x;
     auto [gamma, gamma_rest] = positive(a);
     auto [sine, sine_rest] = sine_factor(a);
+    gamma *= tiny;  // the result is so much larger at first, lest its rest underflow
+    gamma_rest *= tiny;
     D4 product = sine * gamma, lost = fma(sine, gamma, -product) + (sine * gamma_rest + sine_rest * gamma);
     D4 inverse = 1 / product, rest = inverse * (fma(-inverse, product, all(1.0)) - inverse * lost);
     y = inverse + rest;
     rare |= (x > -16) & doubtful(y, (inverse - y) + rest, 0x1.6p-59);
-    y = D4(L4(y) ^ (~L4(whole + 0x1p52) << 63));
+    y = D4(L4(y * tiny) ^ (~L4(whole + 0x1p52) << 63));
     return rare;
   }
 
   int rare(double x, double& y) const {
+    if (std::isnan(x)) return special_gamma(x, y);
     const bool near_zero = !(std::abs(x) > 0x1p-1024), large = !(x < 0x1.573fae561f648p+7);
     if (near_zero || large || (x < 0 && (x < -185 || x == std::floor(x)))) return special_gamma(x, y);
     return y = double(extended::gamma(x)), PUX_STATUS_OK;
@@ -157,4 +170,4 @@ struct Double : Unary<double> {
 PUX_ONE_KERNEL(PUX_UNARY, s, TGamma, Float, 67.728)
 PUX_UNARY(dTGamma, L9LAynn, Double)
 PUX_UNARY(dTGamma, L9HAynn, Double)
-PUX_RECORD(d, TGamma, L9LAynn, L9HAynn, L9LAynn, 100.0, 101.0, 100.0)
+PUX_RECORD(d, TGamma, L9LAynn, L9HAynn, L9LAynn, 189.418, 189.719, 189.418)

@@ -10,7 +10,7 @@ template <class T> struct Acosh : Unary<T> {
   static Mask<T> rare_lanes(Register<T> x) { return ~((x > 1) & (x <= std::numeric_limits<T>::max())); }
 
   int rare(T x, T& y) const {
-    if (x < 1) return y = undefined<T>, PUX_STATUS_DOMAIN;
+    if (x < 1) return y = undefined<T>(), PUX_STATUS_DOMAIN;
     return y = x == 1 ? 0 : x * x, PUX_STATUS_OK;
   }
 };

@@ -17,7 +17,7 @@ template <class T, Logarithm<T> ln> struct Atanh : Unary<T> {
   int rare(T x, T& y) const {
     if (std::isnan(x)) return y = x * x, PUX_STATUS_OK;
     if (std::abs(x) == 1) return y = x / T(0), PUX_STATUS_SINGULARITY;
-    return y = undefined<T>, PUX_STATUS_DOMAIN;
+    return y = undefined<T>(), PUX_STATUS_DOMAIN;
   }
 
   Mask<T> lanes(Register<T> x, Register<T>& result) const {

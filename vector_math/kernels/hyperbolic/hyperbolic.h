@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "vector_math/kernels/exponential/exponential.h"
+#include "vector_math/scalar.h"
 
 inline namespace hyperbolic {
 
@@ -14,7 +15,7 @@ template <class T> constexpr T overflow = T(sizeof(T) == 4 ? 0x1.65a9fap+6 : 0x1
 inline double half_exp(double x) {
   auto [n, growth] = rare_steps(x);
   auto [head, rest] = exp2_64[n & 63];
-  return std::ldexp(head + (head * growth + rest), (n >> 6) - 1);
+  return times_power_of_two(head + (head * growth + rest), (n >> 6) - 1);
 }
 
 template <class T> int rare_cosh(T x, T& y) {

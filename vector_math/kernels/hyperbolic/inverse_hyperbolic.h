@@ -2,11 +2,12 @@
 // There are no divisions or roots, only the processor's estimates of them and series for their errors.
 #pragma once
 #include "vector_math/kernels/logarithmic/logarithmic.h"
+#include "vector_math/scalar.h"
 
 inline namespace hyperbolic {
 
-// The NaN where a function has no value; in single precision it's the processor's own.
-template <class T> constexpr T undefined = sizeof(T) == 4 ? -NAN : NAN;
+// The NaN where a function has no value; only in single precision it raises the invalid flag.
+template <class T> T undefined() { return sizeof(T) == 4 ? raise_invalid<T>() : std::numeric_limits<T>::quiet_NaN(); }
 
 // x without its last bits. Products of short numbers are exact.
 template <int bits> F8 shortened(F8 x) { return F8(I8(x) & (-1 << bits)); }

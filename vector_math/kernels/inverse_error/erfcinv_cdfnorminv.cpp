@@ -5,6 +5,7 @@
 
 #include "vector_math/kernels/inverse_error/inverse_error.h"
 #include "vector_math/kernels/logarithmic/logarithmic.h"
+#include "vector_math/scalar.h"
 
 namespace {
 
@@ -22,15 +23,15 @@ constexpr double sqrt2 = 0x1.6a09e667f3bcdp+0, sqrt2_rest = -0x1.bdd3413b26456p-
 // The result for a tiny argument y of erfcinv. In float it's a rational function of sqrt(-ln y). Logarithm and root are
 // those of a number close by and a short series, whose errors show in the last bits of some results.
 template <bool normal> float tail(float y) {
-  int exponent;
-  double m = 2 * std::frexp(double(y), &exponent), near = middle(m), r = (m - near) / near;
+  auto [m, exponent] = decompose(double(y));
+  double near = middle(m), r = (m - near) / near;
   double curve =
       polynomial(r, {-0x1.55b1e471daaddp-3, 0x1.99f951aac2647p-3, -0x1.fffff815eef03p-3, 0x1.555551dbfc1ddp-2, -0.5});
-  double log = -(std::fma(ln2, exponent - 1, std::log(near)) + std::fma(r * curve, r, r));
+  double log = -(std::fma(ln2, exponent, ln_sixteenths[int(16 * near) - 16]) + std::fma(r * curve, r, r));
 
   near = middle(log), r = (log - near) / near;
-  double root = std::sqrt(near) * polynomial(r, {0x1.c07909e448b69p-6, -0x1.4036cad71ed67p-5, 0x1.fffff941190dp-5,
-                                                 -0x1.fffffe05c4ffbp-4, 0.5, 1});
+  double root = sqrt(all(near))[0] * polynomial(r, {0x1.c07909e448b69p-6, -0x1.4036cad71ed67p-5, 0x1.fffff941190dp-5,
+                                                    -0x1.fffffe05c4ffbp-4, 0.5, 1});
   double above =
       polynomial(root, {0x1.00030858a3e1fp+0, 0x1.8e4d27c5ea7c2p+4, 0x1.fc271651a35cdp+6, 0x1.48acb938984efp+7,
                         0x1.73b9fa8902aacp+6, 0x1.6587c5f919f2cp+5, -0x1.4a4387d25dbbap-1});
@@ -41,9 +42,12 @@ template <bool normal> float tail(float y) {
 
 // In double a table has it for -ln y, whose rest counts too.
 template <bool normal> double tail(double y) {
-  int exponent;
-  std::frexp(y * 0.7, &exponent);  // so that the rest is next to 1
-  double part = -std::log(std::ldexp(y, -exponent)), whole = -exponent * ln2_head, sum = whole + part;
+  auto [m, exponent] = decompose(y);
+  if (m * 0.7 >= 1) {  // so that m is next to 1
+    m /= 2;
+    ++exponent;
+  }
+  double part = -rare_ln(m), whole = -exponent * ln2_head, sum = whole + part;
   double lost = ((whole - sum) + part) - exponent * ln2_rest, log = sum + lost, log_rest = lost - (log - sum);
   auto curve = accurate_curve(erfcinv_tail, place<double, 4>(all(log)));
   double z = curve.head[0], rest = curve.rest[0] + log_rest / (2 * z);
@@ -74,7 +78,7 @@ template <class T, bool normal> struct Inverse : Unary<T> {
     if (std::isnan(x)) return y = x * x, PUX_STATUS_OK;
     if (x > 0 && x < end) return y = tail<normal>(normal ? x + x : x), PUX_STATUS_OK;
     if (x == 0 || x == end) return y = (normal ? x + x - 1 : 1 - x) / 0, PUX_STATUS_SINGULARITY;
-    return y = T(0) / T(0), PUX_STATUS_DOMAIN;
+    return y = raise_invalid<T>(), PUX_STATUS_DOMAIN;
   }
 };
 template <class T> using ErfcInv = Inverse<T, false>;

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "vector_math/kernels/inverse_error/inverse_error.h"
+#include "vector_math/scalar.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ template <class T> struct ErfInv : Unary<T> {
     if (std::isnan(x)) return y = x + x, PUX_STATUS_OK;
     if (std::abs(x) < 1) return y = line(x), PUX_STATUS_OK;
     if (std::abs(x) == 1) return y = x / 0, PUX_STATUS_SINGULARITY;
-    return y = sizeof(T) == 8 ? T(NAN) : T(0) / T(0), PUX_STATUS_DOMAIN;
+    return y = sizeof(T) == 8 ? T(NAN) : raise_invalid<T>(), PUX_STATUS_DOMAIN;
   }
 };
 

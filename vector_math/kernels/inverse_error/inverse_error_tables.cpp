@@ -52,7 +52,7 @@ template <class T, int parts, int degree> std::vector<std::array<Real, degree + 
     const Real centre = unit * (1 + half * (2 * (row % parts) + 1));
     Series z(centre, unit, false);
     auto f = [&](const Real& t) { return z(t) / (1 - centre - unit * t); };
-    all[row] = closest<degree>(f, -half, row == one - 1 ? half - 0x1p-31 : half, 0);
+    all[row] = minimax<degree>(f, -half, row == one - 1 ? half - 0x1p-31 : half, 0);
   }
   return all;
 }
@@ -86,10 +86,12 @@ int main() {
   write<float>("f_la", curves<float, 8, 3>(), plain);
   write<float>("f_ep", curves<float, 16, 1>(), plain);
 
+  column("ln_sixteenths", 16, [](int j) { return log(1 + Real(2 * j + 1) / 32); });  // of their middles, from 1 to 2
+
   // erfcinv y itself for -ln y from 32 to 1024, for the tiny y that are left.
   columns("erfcinv_tail", 36, [](int row) {
     if (row < 16) return std::array<Real, 20>{};
     Real unit = ldexp(Real(1), row / 4 + 1);
-    return accurate<20>(closest<14>(Series(unit * (1.125 + 0.25 * (row % 4)), unit, true), -0.125, 0.125, 0), 26, 26);
+    return accurate<20>(minimax<14>(Series(unit * (1.125 + 0.25 * (row % 4)), unit, true), -0.125, 0.125, 0), 26, 26);
   });
 }
