@@ -5,6 +5,7 @@
 
 #include <bit>
 #include <cmath>
+#include <limits>
 #include <type_traits>
 
 #include "qor/pux_types.h"
@@ -60,6 +61,9 @@ template <class V> V with_sign(V y, V x) { return V(MaskOf<V>(y) | sign_bit(x));
 
 // y, but -y where x has its sign bit set.
 template <class V> V times_sign(V y, V x) { return V(MaskOf<V>(y) ^ sign_bit(x)); }
+
+// x with the last n bits of its fraction cleared: a head whose products with other short numbers are exact.
+template <int n, class V> V without_last_bits(V x) { return V(MaskOf<V>(x) & (ElementOf<MaskOf<V>>(-1) << n)); }
 
 // Horner's scheme for a register or a single number, with the coefficient of the highest power first.
 template <class V, std::size_t n> inline V polynomial(V x, const ElementOf<V> (&c)[n]) {
@@ -177,6 +181,12 @@ inline D4 lower(F8 x) { return _mm256_cvtps_pd(_mm256_castps256_ps128(x)); }
 inline D4 upper(F8 x) { return _mm256_cvtps_pd(_mm256_extractf128_ps(x, 1)); }
 inline F8 narrowed(D4 low, D4 high) { return _mm256_set_m128(_mm256_cvtpd_ps(high), _mm256_cvtpd_ps(low)); }
 
+// f, a function of double registers, for registers of either precision.
+template <class F, class... V> F8 via_double(F f, F8 x, V... more) {
+  return narrowed(f(lower(x), lower(more)...), f(upper(x), upper(more)...));
+}
+template <class F, class... V> D4 via_double(F f, D4 x, V... more) { return f(x, more...); }
+
 // The lower 32 bits of eight wide lanes, and the upper ones.
 inline I8 low_words(L4 low, L4 high) {
   F8 mixed = _mm256_shuffle_ps(F8(low), F8(high), 0x88);
@@ -293,6 +303,9 @@ template <class M, class V> Complex<V> select(M mask, Complex<V> a, Complex<V> b
 
 // |x| > bound, or x isn't a number. Patterns are compared, which raises no flag for a NaN.
 template <class V, class T> auto beyond(V x, T bound) { return Mask<T>(abs(x)) > Mask<T>(all(bound)); }
+
+// x, but 0 for an infinity or a NaN.
+template <class V> V finite_or_zero(V x) { return only(~beyond(x, std::numeric_limits<ElementOf<V>>::max()), x); }
 
 // |x| isn't from `least` to `most`, or x isn't a number. The sign bits of the result tell.
 template <class V, class T> auto outside(V x, T least, T most) {
