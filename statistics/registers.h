@@ -33,6 +33,9 @@ template <class T, class F> void for_elements(i64 n, F f) {
   if (i < n) f(Elements<T, false>{i, int(n - i)});
 }
 
+// x where the weight isn't zero, else 0: without weight even an infinity or a NaN doesn't count.
+template <class V> V if_weighted(V weight, V x) { return only(weight != 0, x); }
+
 // The first `live` elements, or a whole register if there are more.
 template <class T> Register<T> load_some(const T* array, i64 live) {
   return live < Lanes<T>::count ? Lanes<T>::load(array, int(live), T(0)) : Lanes<T>::load(array);

@@ -125,10 +125,13 @@ i32 __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, SSIntegers
 // kurtosis and variation need the central moments of their formulas. A matrix needs its storage code.
 //
 // Data in portions: give the task ACCUMULATED_WEIGHTS of {0, 0}, and ask for the same estimates of the same variables
-// with each portion. Each call goes on from the results in the arrays. To continue a central sum of order 3 or 4 the
-// one-pass method needs the arrays of the lower ones, and keeps them up to date; without them it returns
-// SS_ERR_CENTRAL_SUM_2 or SS_ERR_CENTRAL_SUM_3. The two-pass method needs the mean of all portions in each call, or
-// in each the mean of the portions so far.
+// with each portion. Each call goes on from the results in the arrays, so it can't be more exact than these are: floats
+// count single observations only up to 2^24. A central sum or moment of order 3 or 4 goes on with the help of the lower
+// ones, whose arrays are kept up to date if the task has them. The two-pass method needs the mean of all portions in
+// each call, or in each that of the portions so far. A call that can't go on changes nothing, and returns
+//   SS_ERR_CENTRAL_SUM_2, SS_ERR_CENTRAL_SUM_3, SS_ERR_CROSS_PRODUCT  if it would take that result to go on
+//   SS_ERR_ACCUMULATED_WEIGHTS  if W is negative or no number, or W2 has left the range
+//   SS_ERR_DIMENSION            if the two-pass method finds that p has changed
 SSComputeEntry _kivsSSBasic, _kivdSSBasic;
 
 // SS_EST_MINIMUM and SS_EST_MAXIMUM of the data, with VARIABLE_SELECTION, by SS_METHOD_FAST or SS_METHOD_ONE_PASS. It
@@ -200,8 +203,9 @@ SSComputeEntry _kivsSSMAD, _kivdSSMAD;
 //   the start, one of SS_BACON_INIT_* (by default the medians);
 //   alpha, about the share of normal observations that is taken for outliers (0.05);
 //   the relative change in the number of the others below which the search ends (0.005).
-// Statuses: SS_ERR_OBSERVATION_COUNT for n < 5 p; SS_ERR_STORAGE also without the code; SS_ERR_TOO_FEW_INLIERS;
-// SS_ERR_COVARIANCE_RANK, SS_ERR_EIGEN_RANK, SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
+// Infinities and NaNs are outliers. Statuses: SS_ERR_OBSERVATION_COUNT if fewer than 5 p observations have weight;
+// SS_ERR_STORAGE also without the code; SS_ERR_TOO_FEW_INLIERS; SS_ERR_COVARIANCE_RANK, SS_ERR_EIGEN_RANK,
+// SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
 SSComputeEntry _kivsSSOutliersDetection, _kivdSSOutliersDetection;
 
 // ROBUST_MEAN and ROBUST_COVARIANCE of the data, by SS_METHOD_TBS. The matrix needs ROBUST_STORAGE. If
@@ -229,8 +233,9 @@ SSComputeEntry _kivsSSMahDistance, _kivdSSMahDistance;
 // needed:
 //   SIMULATED_VALUES   M values for each imputation, by observation, then by variable; SIMULATED_VALUES_COUNT is M m
 //   ESTIMATES          a record for each of the m D iterations; ESTIMATES_COUNT is their length
-// Optional are INITIAL_ESTIMATES, the record that EM starts from, and PRIOR: a mean, its weight, the degrees of freedom
-// and the upper triangle of a scale matrix. PRIOR_COUNT is its length.
+// Optional are INITIAL_ESTIMATES, the record that EM starts from (else 0 and the identity, which like the accuracy suit
+// data of about unit size), and PRIOR: a mean, its weight, the degrees of freedom and the upper triangle of a scale
+// matrix. PRIOR_COUNT is its length.
 //
 // Two things that a caller must know:
 //  - Each iteration takes its posterior as the next one's prior, as if the data had been seen once more. So the means

@@ -1,11 +1,13 @@
-// The entries of basic statistics. A call continues from the results that the task holds if the task also tells how
-// much they count, by its accumulated weights.
+// The entries of basic statistics.
+#include <optional>
+
+#include "statistics/basic/continuation.h"
 #include "statistics/basic/merge.h"
 #include "statistics/basic/power_sums.h"
 #include "statistics/basic/results.h"
 #include "statistics/basic/states.h"
 #include "statistics/one_pass/one_pass.h"
-#include "statistics/task/task.h"
+#include "statistics/task/checks.h"
 
 namespace {
 
@@ -16,17 +18,12 @@ template <class T> struct Method {
 };
 
 template <class T> Method<T> choose_method(u64 method, u32 needs) {
-  auto any = [=](u32 moments) { return (needs & (moments | moments << sums_above)) != 0; };
-  const int highest_raw = any(RAW_MOMENT_4) ? 4 : any(RAW_MOMENT_3) ? 3 : any(RAW_MOMENT_2) ? 2 : 1;
-  const int highest_central = any(CENTRAL_MOMENT_4) ? 4 : any(CENTRAL_MOMENT_3) ? 3 : any(CENTRAL_MOMENT_2) ? 2 : 1;
-  if (method & SS_METHOD_FAST) return {fold_fast<T>, {highest_raw, 1}};
+  const int raw = highest_raw(needs), central = highest_central(needs);
+  if (method & SS_METHOD_FAST) return {fold_fast<T>, {raw, 1}};
   if (method & SS_METHOD_TWO_PASS) {
-    return {fold_two_pass<T>, highest_raw > 1 ? Orders{4, 4} : Orders{1, std::max(highest_central, 2)}};
+    return {fold_two_pass<T>, raw > 1 ? Orders{4, 4, true} : Orders{1, std::max(central, 2), true}};
   }
-  const Orders orders = std::max(highest_raw, highest_central) > 2 ? Orders{4, 4}
-                        : highest_raw == 2                         ? Orders{2, 2}
-                                                                   : Orders{1, highest_central};
-  return {fold_one_pass<T>, orders};
+  return {fold_one_pass<T>, std::max(raw, central) > 2 ? Orders{4, 4} : raw == 2 ? Orders{2, 2} : Orders{1, central}};
 }
 
 // How many threads pay: each wants some 8192 steps of work and 16 observations. Their matrices shall not take much more
@@ -60,37 +57,48 @@ void fold_with_products(const Method<T>& method, const Observations<T>& x, i64 f
   add_product(s.cross_product, x.p, -s.weight, centre);
 }
 
-// Starts from the results of earlier calls, or with zeros if these have no weight. The two-pass method's mean is given.
-template <class T> void start(const SSTask& task, u32 needs, u64 method, i64 p, State<T>& s) {
-  const int first = method & SS_METHOD_TWO_PASS ? 1 : 0;
-  const T* const weights = task.accumulated_weights;
-  if (weights && weights[0] > 0) {
-    s.weight = weights[0], s.weight_2 = weights[1];
-    restore_moments(task, needs, p, first, s);
-    if (s.cross_product) restore_cross_product(task, needs, p, s);
-  } else {
-    for (int i = first; i < 7; ++i) std::fill_n(s.moment[i], p, T(0));
-    if (s.cross_product) std::fill_n(s.cross_product, p * p, T(0));
-  }
-}
+// A call's way through its observations.
+template <class T> struct Run {
+  Observations<T> x;
+  Method<T> method;
+  bool separate_products;  // the method's own sums hold no cross-products, and these are needed
+  const T* given_mean;     // or null
 
-// Folds all observations into the first state, with the help of the others.
-template <class T>
-void fold_all(const Method<T>& method, const Observations<T>& x, bool products, const Threads& threads,
-              const States<T>& states) {
-  const i64 share = x.n / threads.count();
-  threads.on_each([&](i64 thread) {
-    State<T>& s = states[thread];
-    if (thread > 0) {
-      for (T* moment : s.moment) {
-        if (moment != states[0].mean()) std::fill_n(moment, x.p, T(0));
-      }
-      if (s.cross_product) std::fill_n(s.cross_product, x.p * x.p, T(0));
+  template <class S> void clear(State<S>& s) const {
+    s.clear_moments(x.p, given_mean);
+    s.clear_cross_product(x.p);
+  }
+  void fold(i64 first, i64 end, State<T>& s) const {
+    separate_products ? fold_with_products(method, x, first, end, s) : method.fold(x, first, end, method.orders, s);
+  }
+  // In parts of about equal length, each of which starts from nothing.
+  void fold_in_parts(i64 first, i64 end, State<T>& part, State<double>& total) const {
+    for (i64 parts = (end - first - 1) / longest_sum<T> + 1; parts > 0; --parts) {
+      const i64 next = first + (end - first) / parts;
+      clear(part);
+      fold(first, next, part);
+      merge(part, x.p, method.orders, total);
+      first = next;
     }
-    const i64 first = thread * share, end = thread + 1 == threads.count() ? x.n : first + share;
-    products ? fold_with_products(method, x, first, end, s) : method.fold(x, first, end, method.orders, s);
+  }
+};
+
+// Folds all observations into the first total, with the help of the others. Totals that are wider than the observations
+// take them through `parts`.
+template <class T, class S>
+void fold_all(const Run<T>& run, const Threads& threads, const States<S>& totals,
+              const std::optional<States<T>>& parts) {
+  const i64 share = run.x.n / threads.count();
+  threads.on_each([&](i64 thread) {
+    if (thread > 0) run.clear(totals[thread]);
+    const i64 first = thread * share, end = thread + 1 == threads.count() ? run.x.n : first + share;
+    if constexpr (std::is_same_v<S, T>) {
+      run.fold(first, end, totals[thread]);
+    } else {
+      run.fold_in_parts(first, end, (*parts)[thread], totals[thread]);
+    }
   });
-  for (i64 i = 1; i < threads.count(); ++i) merge(states[i], x.p, method.orders, states[0]);
+  for (i64 i = 1; i < threads.count(); ++i) merge(totals[i], run.x.p, run.method.orders, totals[0]);
 }
 
 // The matrix that holds the cross-products meanwhile, if it can.
@@ -100,71 +108,83 @@ template <class T> T* working_matrix(const SSTask& task, u32 needs, i64 p) {
   return matrix.is_full() && !task.variable_selection ? matrix.data() : nullptr;
 }
 
-// The two-pass method leaves behind the mean that its cross-products are round. False without memory for it.
-template <class T> bool has_saved_mean(SSTask& task, i64 p) {
-  if (task.saved_mean) return true;
-  task.saved_mean = qor_serv_allocate(p * sizeof(T), 128);
-  if (task.saved_mean) std::copy_n(static_cast<const T*>(task.mean), p, static_cast<T*>(task.saved_mean));
-  return bool(task.saved_mean);
-}
-
-// Moves cross-products that are round the saved mean to the one given now, and saves that.
-template <class T> void move_to_mean(T* saved, i64 p, State<T>& s) {
-  for (i64 i = 0; i < p; ++i) s.room[i] = saved[i] - s.mean()[i];
-  if (s.cross_product && s.weight > 0) add_product(s.cross_product, p, s.weight, s.room);
-  std::copy_n(s.mean(), p, saved);
-}
-
-template <class T> void write_results(const SSTask& task, u32 moments, u32 needs, i64 p, const State<T>& s) {
-  write_moments(task, moments, p, s);
+template <class T, class S>
+void write_results(const SSTask& task, u32 moments, u32 needs, i64 p, const State<S>& s, S unit) {
+  write_moments<T>(task, moments, p, s, unit);
   write_shape<T>(task, needs, p);
-  write_matrices(task, needs, p, s);
+  write_matrices<T>(task, needs, p, s, unit);
+}
+
+// Adds the observations to the earlier results, with totals of type S.
+template <class S, class T>
+i32 accumulate(const SSTask& task, u32 needs, u64 method, Observations<T> x, const Continuation<T>& earlier,
+               const Threads& threads) {
+  constexpr bool in_parts = !std::is_same_v<S, T>;
+  const i64 p = x.p;
+  const bool matrix = needs & MATRICES, separate_products = matrix && !(method & SS_METHOD_ONE_PASS);
+  Run<T> run{x, choose_method<T>(method, needs), separate_products,
+             method & SS_METHOD_TWO_PASS ? task.mean : SSArray()};
+
+  // No result changes before all memory is there, so that a call that fails can be repeated.
+  const i64 room = separate_products ? p + cross_product_room(p, block_length(x)) : matrix ? one_pass_room(p) : p;
+  S* const in_place = in_parts || x.weights ? nullptr : working_matrix<S>(task, needs, p);
+  const States<S> totals(p, threads.count(), in_parts ? p : room, matrix, in_place);
+  std::optional<States<T>> parts;
+  if (in_parts) parts.emplace(p, threads.count(), room, matrix, nullptr);
+  if (!totals || (parts && !*parts) || !earlier.reserve()) return SS_ERR_NO_MEMORY;
+
+  State<S>& s = totals[0];
+  earlier.restore(s);
+  fold_all(run, threads, totals, parts);
+
+  // Powers of huge or tiny weights have left the range: once more, with weights near 1.
+  const bool is_extreme = x.weights && !is_moderate_weight<T>(s.weight);
+  const T scale = is_extreme ? scale_to_one(std::max(largest_size(x.weights, x.n), earlier.weight())) : T(1);
+  std::optional<Scratch> scaled;
+  if (scale != 1) {
+    if (!scaled.emplace(x.n * sizeof(T))) return SS_ERR_NO_MEMORY;
+    std::transform(x.weights, x.weights + x.n, scaled->as<T>(), [=](T w) { return w * scale; });
+    run.x.weights = scaled->as<T>();
+    earlier.restore(s);
+    s.scale_weights(p, scale);
+    fold_all(run, threads, totals, parts);
+  }
+
+  for (int order = 2; method & SS_METHOD_FAST && order <= run.method.orders.raw; ++order) central_from_raw(order, p, s);
+  write_results<T>(task, needs, needs, p, s, S(1 / scale));
+  earlier.leave(run.x, s, S(scale));
+  return SS_OK;
 }
 
 template <class T>
 i32 compute(SSTask& task, u32 needs, u64 method, const Observations<T>& x, const SSServices* services) {
-  const i64 p = x.p;
-  const bool two_pass = method & SS_METHOD_TWO_PASS, one_pass = method & SS_METHOD_ONE_PASS, matrix = needs & MATRICES;
-  // The higher central sums can be continued only with the lower ones.
-  if (one_pass && needs & (CENTRAL_SUM_3 | CENTRAL_SUM_4)) {
-    needs |= present_arrays(task) & (CENTRAL_SUM_2 | CENTRAL_SUM_3);
-  }
-  const Method<T> how = choose_method<T>(method, needs);
-  const bool products = matrix && !one_pass;
-  const Threads threads(services, useful_threads(x, matrix));
-
-  // All memory comes first, so that a call that fails has changed nothing.
-  const i64 room = products ? p + cross_product_room(p, block_length(x)) : matrix ? one_pass_room(p) : p;
-  const States<T> states(p, threads.count(), room, matrix, working_matrix<T>(task, needs, p));
-  if (!states || (two_pass && !has_saved_mean<T>(task, p))) return SS_ERR_NO_MEMORY;
-  for (i64 i = 0; two_pass && i < threads.count(); ++i) states[i].moment[0] = task.mean;
-
-  State<T>& s = states[0];
-  start(task, needs, method, p, s);
-  if (two_pass) move_to_mean<T>(task.saved_mean, p, s);
-  fold_all(how, x, products, threads, states);
-  for (int order = 2; method & SS_METHOD_FAST && order <= how.orders.raw; ++order) central_from_raw(order, p, s);
-  write_results(task, needs, needs, p, s);
-  if (T* const weights = task.accumulated_weights) weights[0] = s.weight, weights[1] = s.weight_2;
-  return SS_OK;
+  needs |= lower_orders(task, needs, method);
+  const Continuation<T> earlier(task, needs, method, x.p);
+  if (const i32 status = earlier.check()) return status;
+  const Threads threads(services, useful_threads(x, needs & MATRICES));
+  const bool is_long = earlier.count() + double(x.n / threads.count()) >= double(longest_sum<T>) + 1;
+  return (is_long ? accumulate<double, T> : accumulate<T, T>)(task, needs, method, x, earlier, threads);
 }
 
 // Finds moments and matrices from the sums and cross-products that the task holds.
 template <class T> i32 convert(const SSTask& task, u32 needs, i64 p) {
-  const bool matrix = needs & MATRICES;
+  const T* const weights = task.accumulated_weights;
+  if (!weights && observation_count(task) < 1) return SS_ERR_OBSERVATION_COUNT;
+  const bool matrix = needs & MATRICES, has_variances = matrix || needs & CENTRAL_MOMENT_2;
+  if (weights && weights[0] > 0 && has_variances && has_lost_squares(weights[0], weights[1]))
+    return SS_ERR_ACCUMULATED_WEIGHTS;
   States<T> states(p, 1, p, matrix, working_matrix<T>(task, needs, p));
   if (!states) return SS_ERR_NO_MEMORY;
   State<T>& s = states[0];
-  const T* const weights = task.accumulated_weights;
-  s.weight = weights ? weights[0] : T(integer(task, task.observation_count));
+  s.weight = weights ? weights[0] : T(observation_count(task));
   s.weight_2 = weights ? weights[1] : s.weight;
 
   // Moments whose sum isn't there stay as they are.
   const u32 sums = needs | (present_arrays(task) & (CENTRAL_SUM_2 | CENTRAL_SUM_3 | CENTRAL_SUM_4));
   const u32 moments = needs & sums >> sums_above & MOMENTS;
-  restore_moments(task, moments << sums_above, p, 0, s);
-  if (matrix) restore_cross_product(task, needs, p, s);
-  write_results(task, moments, needs, p, s);
+  restore_moments<T>(task, moments << sums_above, p, s);
+  if (matrix) restore_cross_product<T>(task, needs, p, s);
+  write_results<T>(task, moments, needs, p, s, T(1));
   return SS_OK;
 }
 
@@ -176,27 +196,22 @@ template <class T> i32 basic(SSTask* task, u64 estimates, u64 method, const SSSe
   const u32 needs = find_needs(estimates, method);
   if (const i32 missing = check_arrays(*task, needs)) return missing;
 
-  i64 storage = 0;
   if (from_sums) {
     if (!task->accumulated_weights && (!task->observation_count || task->weights)) return SS_ERR_ACCUMULATED_WEIGHTS;
   } else {
-    if (!task->observation_count || integer(*task, task->observation_count) < 1) return SS_ERR_OBSERVATION_COUNT;
-    if (!task->observations) return SS_ERR_OBSERVATIONS;
-    if (!task->observation_storage) return SS_ERR_STORAGE_POINTER;
-    storage = integer(*task, task->observation_storage);
-    if (!(storage & (SS_STORAGE_ROWS | SS_STORAGE_COLUMNS))) return SS_ERR_STORAGE;
+    using enum Check;
+    if (const i32 status = check_observations(task, {count, values, storage_pointer, storage_bit})) return status;
     if (method & SS_METHOD_TWO_PASS && !task->mean) return SS_ERR_MEAN;
   }
   for (Need what : {CROSS_PRODUCT, COVARIANCE, CORRELATION}) {
     if (needs & what && !matrix_storage(*task, what)) return SS_ERR_STORAGE_POINTER;
   }
 
-  const i64 p = integer(*task, task->dimension);
-  if (p < 1) return SS_ERR_DIMENSION;
-  if (from_sums) return convert<T>(*task, needs, p);
-  const bool rows = storage & SS_STORAGE_ROWS || p == 1;
-  return compute<T>(*task, needs, method,
-                    {task->observations, p, integer(*task, task->observation_count), rows, task->weights}, services);
+  if (const i32 status = check_observations(task, {Check::dimension})) return status;
+  if (from_sums) return convert<T>(*task, needs, variable_count(*task));
+  Observations<T> x = observations_of<T>(*task, task->weights);
+  x.rows |= x.p == 1;
+  return compute<T>(*task, needs, method, x, services);
 }
 
 }  // namespace

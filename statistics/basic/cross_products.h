@@ -36,7 +36,7 @@ void add_cross_products(const Observations<T>& x, i64 first, i64 end, const T* c
       T* const to = distances + i * count;
       for_elements<T>(count, [=](auto at) {
         const Register<T> v = x.rows ? at.load(from) : at.load(from, p), root = at.load(roots);
-        at.store(to, root != 0 ? (v - all(c)) * root : Register<T>{});  // without weight even a NaN doesn't count
+        at.store(to, if_weighted(root, (v - all(c)) * root));
       });
     }
     const T one = 1;

@@ -4,7 +4,7 @@
 
 #include "statistics/basic/state.h"
 #include "statistics/registers.h"
-#include "statistics/task/task.h"
+#include "statistics/task/checks.h"
 
 namespace {
 
@@ -61,16 +61,17 @@ template <class T> void scan_columns(const SSTask& task, const Observations<T>& 
 }
 
 template <class T> i32 find_extremes(const SSTask* task, u64 estimates, u64 method) {
-  if (!task) return SS_ERR_NULL_TASK;
-  const i64 storage = integer(*task, task->observation_storage);
+  if (const i32 status = check_observations(task, {Check::storage_pointer, Check::storage_bit})) return status;
   const bool minimum = estimates & SS_EST_MINIMUM, maximum = estimates & SS_EST_MAXIMUM;
-  if (!(storage & (SS_STORAGE_ROWS | SS_STORAGE_COLUMNS))) return SS_ERR_STORAGE;
   if (minimum && !task->minimum) return SS_ERR_MINIMUM;
   if (maximum && !task->maximum) return SS_ERR_MAXIMUM;
   if (!(method & (SS_METHOD_FAST | SS_METHOD_ONE_PASS))) return SS_ERR_METHOD;
+  if (!task->dimension) return SS_ERR_DIMENSION;
+  if (!task->observation_count) return SS_ERR_OBSERVATION_COUNT;
+  if (variable_count(*task) < 1 || observation_count(*task) < 1) return SS_OK;
+  if (const i32 status = check_observations(task, {Check::values})) return status;
 
-  const Observations<T> x{task->observations, integer(*task, task->dimension), integer(*task, task->observation_count),
-                          (storage & SS_STORAGE_ROWS) != 0, nullptr};
+  const Observations<T> x = observations_of<T>(*task, nullptr);
   const Extremes<T> extremes{minimum ? task->minimum : SSArray(), maximum ? task->maximum : SSArray()};
   if (!x.rows) return scan_columns(*task, x, extremes), SS_OK;
   for (i64 i = 0; i < x.p; ++i) {

@@ -35,6 +35,26 @@ enum Need : u32 {
 };
 inline constexpr int sums_above = 12;
 
+// A moment and its sum, which a state holds as one array.
+struct Moment {
+  Need moment, sum;
+
+  u32 either() const { return moment | sum; }
+};
+inline Moment raw_moment(int order) { return {Need(MEAN << (order - 1)), Need(SUM << (order - 1))}; }
+inline Moment central_moment(int order) {
+  return {Need(CENTRAL_MOMENT_2 << (order - 2)), Need(CENTRAL_SUM_2 << (order - 2))};
+}
+
+// The highest order of which a moment or a sum is needed, or 1.
+inline int highest_order(u32 needs, Moment of_order(int)) {
+  int order = 4;
+  while (order > 1 && !(needs & of_order(order).either())) --order;
+  return order;
+}
+inline int highest_raw(u32 needs) { return highest_order(needs, raw_moment); }
+inline int highest_central(u32 needs) { return highest_order(needs, central_moment); }
+
 struct Result {
   SSEstimate estimate;
   SSArray SSTask::*array;
@@ -73,6 +93,10 @@ inline constexpr Result results[] = {
     {SS_EST_CROSS_PRODUCT, &SSTask::cross_product, SS_ERR_CROSS_PRODUCT, MEAN | CROSS_PRODUCT, OBSERVATIONS},
 };
 
+template <class T> T* array_of(const SSTask& task, Need result) {
+  return task.*results[std::countr_zero(u32(result))].array;
+}
+
 // The raw moments that a central one of the same order is found from. The fast method does that.
 inline u32 raw_needs(Need central_moment) { return results[std::countr_zero(u32(central_moment))].needs & RAW_MOMENTS; }
 
@@ -93,6 +117,20 @@ inline u32 find_needs(u64 estimates, u64 method) {
     if (central_sum && method & SS_METHOD_FAST) needs |= raw_needs(Need(central_sum >> sums_above));
   }
   return needs;
+}
+
+// A central sum can be continued only with the lower ones. These are the results that keep them for the next call.
+inline u32 lower_orders(const SSTask& task, u32 needs, u64 method) {
+  if (highest_central(needs) < 3) return 0;
+  const u32 present = present_arrays(task);
+  u32 lower = 0;
+  if (method & SS_METHOD_ONE_PASS && needs & (CENTRAL_SUM_3 | CENTRAL_SUM_4))
+    lower = present & (CENTRAL_SUM_2 | CENTRAL_SUM_3);
+  for (int order = 2; task.accumulated_weights && order < highest_central(needs); ++order) {
+    const Moment central = central_moment(order);
+    if (!(needs & central.either())) lower |= present & central.sum ? central.sum : present & central.moment;
+  }
+  return lower;
 }
 
 inline i32 check_arrays(const SSTask& task, u32 needs) {

@@ -7,6 +7,9 @@
 
 namespace {
 
+// Only weights that may be zero need their observations masked.
+enum class Weights { none, positive, any };
+
 // Adds w v^First ... w v^Last to the sums. Each term is the rounded product of v and the one before; the last is
 // rounded only with its sum.
 template <int First, int Last, bool weighted, class V> void add_powers(V v, V w, V* sums) {
@@ -16,6 +19,7 @@ template <int First, int Last, bool weighted, class V> void add_powers(V v, V w,
   } else if constexpr (First == 1) {
     sums[0] += term;
   }
+#pragma GCC unroll 2
   for (int k = 2; k < Last; ++k) {
     term *= v;
     sums[k - First] += term;
@@ -30,7 +34,9 @@ template <int RawFirst, int RawLast, int CentralLast> struct Powers {
   template <class T> static T* array(const State<T>& s, int i) {
     return i < raw ? s.raw(RawFirst + i) : s.central(2 + i - raw);
   }
-  template <bool weighted, class V> static void add(V x, V w, V mean, V* sums) {
+  template <Weights weights, class V> static void add(V x, V w, V mean, V* sums) {
+    constexpr bool weighted = weights != Weights::none;
+    if constexpr (weights == Weights::any) x = if_weighted(w, x);
     if constexpr (raw > 0) add_powers<RawFirst, RawLast, weighted>(x, w, sums);
     if constexpr (central > 0) add_powers<2, CentralLast, weighted>(x - mean, w, sums + raw);
   }
@@ -40,7 +46,7 @@ template <int order> using Central = Powers<1, 0, order>;
 using RawAndCentral = Powers<2, 4, 4>;
 
 // Adds the powers of the variables in M registers.
-template <class Sums, bool weighted, int M, template <class, int, bool> class Reader, class T, bool whole>
+template <class Sums, Weights weights, int M, template <class, int, bool> class Reader, class T, bool whole>
 void add_variables(const Observations<T>& x, i64 first, i64 end, Elements<T, whole> variables, State<T>& s) {
   using V = Register<T>;
   using ReaderT = Reader<T, M, whole>;
@@ -51,39 +57,48 @@ void add_variables(const Observations<T>& x, i64 first, i64 end, Elements<T, who
     for (int i = 0; i < Sums::count; ++i) sums[m][i] = variables.next(m).load(Sums::array(s, i));
     mean[m] = Sums::central > 0 ? variables.next(m).load(s.mean()) : V{};
   }
-  auto weight = [&](i64 j) { return weighted ? all(x.weights[j]) : V{}; };
+  auto weight = [&](i64 j) { return weights != Weights::none ? all(x.weights[j]) : V{}; };
 
   i64 j = first;
   for (; j + K <= end; j += K) {
     V v[M][K];
+#pragma GCC unroll 2
     for (int m = 0; m < M; ++m) reader.read(m, j, v[m]);
     for (int k = 0; k < K; ++k) {
-      for (int m = 0; m < M; ++m) Sums::template add<weighted>(v[m][k], weight(j + k), mean[m], sums[m]);
+#pragma GCC unroll 2
+      for (int m = 0; m < M; ++m) Sums::template add<weights>(v[m][k], weight(j + k), mean[m], sums[m]);
     }
   }
   for (; j < end; ++j) {
-    for (int m = 0; m < M; ++m) Sums::template add<weighted>(reader.one(m, j), weight(j), mean[m], sums[m]);
+#pragma GCC unroll 2
+    for (int m = 0; m < M; ++m) Sums::template add<weights>(reader.one(m, j), weight(j), mean[m], sums[m]);
   }
   for (int m = 0; m < M; ++m) {
     for (int i = 0; i < Sums::count; ++i) variables.next(m).store(Sums::array(s, i), sums[m][i]);
   }
 }
 
-template <class Sums, bool weighted, template <class, int, bool> class Reader, class T>
-void add_all(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
+template <class Sums, Weights weights, template <class, int, bool> class Reader, class T>
+void add_by_blocks(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
   constexpr int lanes = Lanes<T>::count, M = Sums::count > 4 ? 1 : 2;
   const i64 block = x.rows ? end - first : x.cached_columns();
   for (i64 next; first < end; first = next) {
     next = std::min(first + block, end);
     i64 i = 0;
     for (; i + M * lanes <= x.p; i += M * lanes) {
-      add_variables<Sums, weighted, M, Reader>(x, first, next, Elements<T, true>{i, lanes}, s);
+      add_variables<Sums, weights, M, Reader>(x, first, next, Elements<T, true>{i, lanes}, s);
     }
     for (; i < x.p; i += lanes) {
       const int live = int(std::min<i64>(lanes, x.p - i));
-      add_variables<Sums, weighted, 1, Reader>(x, first, next, Elements<T, false>{i, live}, s);
+      add_variables<Sums, weights, 1, Reader>(x, first, next, Elements<T, false>{i, live}, s);
     }
   }
+}
+
+template <class Sums, Weights weights, class T>
+void add_all(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
+  (x.rows ? add_by_blocks<Sums, weights, RowReader, T> : add_by_blocks<Sums, weights, ColumnReader, T>)(x, first, end,
+                                                                                                        s);
 }
 
 template <class Sums, class T> void scale_raw(const Observations<T>& x, State<T>& s, T factor) {
@@ -94,20 +109,24 @@ template <class Sums, class T> void scale_raw(const Observations<T>& x, State<T>
 }
 
 template <class Sums, class T> void fold(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
-  if (s.weight > 0) scale_raw<Sums>(x, s, s.weight);
+  if (s.weight != 0) scale_raw<Sums>(x, s, s.weight);
   if (x.weights) {
     first = first_weighted(x.weights, first, end);
-    x.rows ? add_all<Sums, true, RowReader>(x, first, end, s) : add_all<Sums, true, ColumnReader>(x, first, end, s);
+    T sum = s.weight, sum_2 = s.weight_2, least = 1;
     for (i64 j = first; j < end; ++j) {
-      s.weight += x.weights[j];
-      s.weight_2 = std::fma(x.weights[j], x.weights[j], s.weight_2);
+      sum += x.weights[j];
+      sum_2 = std::fma(x.weights[j], x.weights[j], sum_2);
+      least = std::min(least, x.weights[j]);
     }
+    s.weight = sum;
+    s.weight_2 = sum_2;
+    (least > 0 ? add_all<Sums, Weights::positive, T> : add_all<Sums, Weights::any, T>)(x, first, end, s);
   } else {
-    x.rows ? add_all<Sums, false, RowReader>(x, first, end, s) : add_all<Sums, false, ColumnReader>(x, first, end, s);
+    add_all<Sums, Weights::none>(x, first, end, s);
     s.weight += T(end - first);
     s.weight_2 += T(end - first);
   }
-  if (s.weight > 0) scale_raw<Sums>(x, s, 1 / s.weight);
+  if (s.weight != 0) scale_raw<Sums>(x, s, 1 / s.weight);
 }
 
 }  // namespace

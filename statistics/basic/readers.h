@@ -1,5 +1,8 @@
 // How observations come into registers, by their layout.
 #pragma once
+#include <cmath>
+#include <limits>
+
 #include "statistics/basic/state.h"
 #include "statistics/registers.h"
 
@@ -43,8 +46,8 @@ template <class T, int M, bool whole> struct ColumnReader {
   void read(int m, i64 j, Register<T> (&v)[1]) const { v[0] = one(m, j); }
 };
 
-// Weights begin to count with the first that isn't zero.
+// Weights begin to count with the first that has an inverse: one that is neither zero nor subnormal.
 template <class T> i64 first_weighted(const T* weights, i64 first, i64 end) {
-  while (first < end && weights[first] == 0) ++first;
+  while (first < end && std::abs(weights[first]) < std::numeric_limits<T>::min()) ++first;
   return first;
 }

@@ -7,6 +7,7 @@
 #include "statistics/basic/matrix.h"
 #include "statistics/basic/needs.h"
 #include "statistics/basic/state.h"
+#include "statistics/ranges.h"
 #include "support/qor_blas.h"
 #include "vector_math/records.h"
 
@@ -15,11 +16,13 @@ PUX_EXPORT extern PuxTTable<void(int, const float*, float*)> qor_pux_kernel_sInv
 PUX_EXPORT extern PuxTTable<void(int, const double*, double*)> qor_pux_kernel_dInvSqrt_ttab;
 }
 
-inline Need moment_need(int i) { return Need(1 << i); }
-inline Need sum_need(int i) { return Need(1 << i << sums_above); }
-
 // What the second central sum and the matrices are divided by.
 template <class T> T divisor(const State<T>& s) { return s.weight - s.weight_2 / s.weight; }
+
+// Has W2 left the range, although W hasn't?
+template <class T> bool has_lost_squares(T weight, T weight_2) {
+  return !std::isfinite(weight_2) || (weight_2 < std::numeric_limits<T>::min() && !is_moderate_weight<T>(weight));
+}
 
 // The central sum of an order, found from the raw moments.
 template <class T> void central_from_raw(int order, i64 p, const State<T>& s) {
@@ -33,27 +36,17 @@ template <class T> void central_from_raw(int order, i64 p, const State<T>& s) {
   }
 }
 
-// Turns moments and sums back into the state. Central sums that were not asked for may still be needed to continue
-// those that were: they follow from raw moments if there are some.
-template <class T> void restore_moments(const SSTask& task, u32 needs, i64 p, int first, State<T>& s) {
-  const T W = s.weight;
-  for (int i = first; i < 7; ++i) {
-    const int order = i - 2;
-    const bool central = order >= 2;
-    const u32 raw = central ? raw_needs(moment_need(i)) : 0;
-    auto scaled = [&](const T* stored, T factor) {
-      for (i64 j = 0; j < p; ++j) s.moment[i][j] = stored[j] * factor;
-    };
-    if (needs & sum_need(i)) {
-      scaled(task.*results[i + sums_above].array, central ? 1 : 1 / W);
-    } else if (needs & moment_need(i)) {
-      scaled(task.*results[i].array, order == 2 ? divisor(s) : central ? W : 1);
-    } else if (central && (needs & raw) == raw) {
-      central_from_raw(order, p, s);
-    } else {
-      std::fill_n(s.moment[i], p, T(0));
-    }
-  }
+// Turns the needed moments and sums back into the state, whose weights are set. The task's arrays are of T.
+template <class T, class S> void restore_moments(const SSTask& task, u32 needs, i64 p, State<S>& s) {
+  auto restore = [&](S* to, Moment which, S sum_factor, S moment_factor) {
+    if (!(needs & which.either())) return;
+    const bool from_sum = needs & which.sum;
+    const T* const stored = array_of<T>(task, from_sum ? which.sum : which.moment);
+    for (i64 i = 0; i < p; ++i) to[i] = stored[i] * (from_sum ? sum_factor : moment_factor);
+  };
+  for (int order = 1; order <= 4; ++order) restore(s.raw(order), raw_moment(order), 1 / s.weight, 1);
+  for (int order = 2; order <= 4; ++order)
+    restore(s.central(order), central_moment(order), 1, order == 2 ? divisor(s) : s.weight);
 }
 
 inline const void* matrix_storage(const SSTask& task, Need matrix) {
@@ -62,7 +55,7 @@ inline const void* matrix_storage(const SSTask& task, Need matrix) {
                                  : task.cross_product_storage;
 }
 template <class T> SymmetricMatrix<T> matrix_of(const SSTask& task, Need matrix, i64 p) {
-  return {task.*results[std::countr_zero(u32(matrix))].array, p, integer(task, matrix_storage(task, matrix))};
+  return {array_of<T>(task, matrix), p, integer(task, matrix_storage(task, matrix))};
 }
 
 // Of the matrices needed, the one that the others are found from.
@@ -71,49 +64,70 @@ inline Need main_matrix(u32 needs) {
 }
 
 // Turns the main matrix back into cross-products. A correlation matrix has the variances on its diagonal.
-template <class T> void restore_cross_product(const SSTask& task, u32 needs, i64 p, State<T>& s) {
+template <class T, class S> void restore_cross_product(const SSTask& task, u32 needs, i64 p, State<S>& s) {
   const Need what = main_matrix(needs);
   const SymmetricMatrix<T> stored = matrix_of<T>(task, what, p);
-  T* const c = s.cross_product;
-  const T factor = what == CROSS_PRODUCT ? T(1) : divisor(s);
+  const S factor = what == CROSS_PRODUCT ? S(1) : divisor(s);
+  auto off_diagonal = [&](i64 i, i64 j) -> S {
+    if (what != CORRELATION) return stored(i, j) * factor;
+    if (stored(i, i) <= 0 || stored(j, j) <= 0) return 0;  // a constant's correlation is no number
+    return S(stored(i, j) * geometric_mean(stored(i, i), stored(j, j)) * double(factor));
+  };
+  // The diagonal comes last, for the state's matrix may be the stored one.
   for_lower_triangle(p, [&](i64 i, i64 j) {
-    if (what == CORRELATION && i != j) {
-      const T variances = stored(i, i) * stored(j, j);
-      c[i * p + j] = T(stored(i, j) * std::sqrt(double(variances)) * double(factor));
-    } else if (what != CORRELATION) {
-      c[i * p + j] = stored(i, j) * factor;
-    }
+    if (i != j) s.cross_product[i * p + j] = off_diagonal(i, j);
   });
-  if (what == CORRELATION) {
-    for (i64 i = 0; i < p; ++i) c[i * p + i] = stored(i, i) * factor;
-  }
+  for (i64 i = 0; i < p; ++i) s.cross_product[i * p + i] = stored(i, i) * factor;
 }
 
 // Writes the selected variables' values, as value(i).
 template <class T, class Value> void write(const SSTask& task, i64 p, T* to, Value value) {
   for (i64 i = 0; i < p; ++i) {
-    if (is_selected(task, i)) to[i] = value(i);
+    if (is_selected(task, i)) to[i] = T(value(i));
   }
 }
 
-template <class T> void write_moments(const SSTask& task, u32 needs, i64 p, const State<T>& s) {
-  const T W = s.weight, spread = W * (1 / std::fma(W, W, -s.weight_2));
-  for (int i = 0; i < 7; ++i) {
-    const bool central = i >= 4;
-    auto scaled = [&](int result, T factor) {
-      write<T>(task, p, task.*results[result].array, [&](i64 j) { return s.moment[i][j] * factor; });
-    };
-    if (needs & sum_need(i)) scaled(i + sums_above, central ? 1 : W);
-    if (needs & moment_need(i)) scaled(i, i == 4 ? spread : central ? 1 / W : 1);
+// The state's weights are the caller's over `unit`.
+template <class T, class S> void write_moments(const SSTask& task, u32 needs, i64 p, const State<S>& s, S unit) {
+  // 1 / (W - W2 / W) = W / (W^2 - W2)
+  const S W = s.weight, inverse_divisor = std::isinf(W * W) ? 1 / divisor(s) : W * (1 / std::fma(W, W, -s.weight_2));
+  auto write_scaled = [&](Need result, const S* values, S factor) {
+    if (needs & result) write(task, p, array_of<T>(task, result), [=](i64 i) { return values[i] * factor; });
+  };
+  for (int order = 1; order <= 4; ++order) {
+    write_scaled(raw_moment(order).sum, s.raw(order), W * unit);
+    write_scaled(raw_moment(order).moment, s.raw(order), 1);
   }
+  for (int order = 2; order <= 4; ++order) {
+    write_scaled(central_moment(order).sum, s.central(order), unit);
+    write_scaled(central_moment(order).moment, s.central(order), order == 2 ? inverse_divisor : 1 / W);
+  }
+}
+
+// m / variance^(order / 2) for a central moment m of order 3 or 4, where a power of the variance has left the range.
+// Where m has underflown it tells nothing.
+template <class T> T standardized_at_range_end(T moment, T variance, int order) {
+  const double root = order == 3 ? std::sqrt(double(variance)) : variance;
+  if (variance * root < std::numeric_limits<T>::min()) return std::numeric_limits<T>::quiet_NaN();
+  return T(double(moment) / variance / root);
+}
+
+template <class T> T skewness_of(T c2, T c3) {
+  const T cube = c2 * c2 * c2;
+  return std::isnormal(cube) || !(c2 > 0) ? T(c3 / std::sqrt(double(cube))) : standardized_at_range_end(c3, c2, 3);
+}
+
+template <class T> T kurtosis_of(T c2, T c4) {
+  const T square = c2 * c2;
+  return (std::isnormal(square) || !(c2 > 0) ? c4 / square : standardized_at_range_end(c4, c2, 4)) - 3;
 }
 
 // Found from the moments that the task holds.
 template <class T> void write_shape(const SSTask& task, u32 needs, i64 p) {
   const T *const mean = task.mean, *const c2 = task.central_moment_2;
   const T *const c3 = task.central_moment_3, *const c4 = task.central_moment_4;
-  auto kurtosis = [=](i64 i) { return c4[i] / (c2[i] * c2[i]) - 3; };
-  auto skewness = [=](i64 i) { return T(c3[i] / std::sqrt(double(c2[i] * c2[i] * c2[i]))); };
+  auto kurtosis = [=](i64 i) { return kurtosis_of(c2[i], c4[i]); };
+  auto skewness = [=](i64 i) { return skewness_of(c2[i], c3[i]); };
   auto variation = [=](i64 i) { return T(std::sqrt(double(c2[i])) / mean[i]); };
   if (needs & KURTOSIS) write<T>(task, p, task.kurtosis, kurtosis);
   if (needs & SKEWNESS) write<T>(task, p, task.skewness, skewness);
@@ -121,25 +135,25 @@ template <class T> void write_shape(const SSTask& task, u32 needs, i64 p) {
 }
 
 // Writes the matrices, last of all the one that may hold the state's cross-products.
-template <class T> void write_matrices(const SSTask& task, u32 needs, i64 p, const State<T>& s) {
-  const T* const c = s.cross_product;
-  T* const roots = s.room;  // of the inverse variances
-  const T scale = s.weight > 0 ? 1 / divisor(s) : T(1);
+template <class T, class S> void write_matrices(const SSTask& task, u32 needs, i64 p, const State<S>& s, S unit) {
+  const S* const c = s.cross_product;
+  S* const roots = s.room;  // of the inverse variances
+  const S scale = s.weight > 0 ? 1 / divisor(s) : S(1);
   auto write_matrix = [&](Need what, auto value) {
     if (!(needs & what)) return;
     SymmetricMatrix<T> matrix = matrix_of<T>(task, what, p);
     for_lower_triangle(p, [&](i64 i, i64 j) {
-      if (is_selected(task, i) && is_selected(task, j)) matrix.set(i, j, value(i, j));
+      if (is_selected(task, i) && is_selected(task, j)) matrix.set(i, j, T(value(i, j)));
     });
   };
   if (needs & CORRELATION) {
     for (i64 i = 0; i < p; ++i) roots[i] = c[i * p + i];
     const u32 mode = qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
-    by_precision<T>(&qor_pux_kernel_sInvSqrt_ttab, &qor_pux_kernel_dInvSqrt_ttab)->kernel[0](int(p), roots, roots);
+    by_precision<S>(&qor_pux_kernel_sInvSqrt_ttab, &qor_pux_kernel_dInvSqrt_ttab)->kernel[0](int(p), roots, roots);
     qor_pux_kernel_SetMode(mode);
   }
   write_matrix(CORRELATION,
                [=](i64 i, i64 j) { return i == j ? scale * c[i * p + i] : roots[i] * c[i * p + j] * roots[j]; });
   write_matrix(COVARIANCE, [=](i64 i, i64 j) { return scale * c[i * p + j]; });
-  write_matrix(CROSS_PRODUCT, [=](i64 i, i64 j) { return c[i * p + j]; });
+  write_matrix(CROSS_PRODUCT, [=](i64 i, i64 j) { return unit * c[i * p + j]; });
 }

@@ -1,7 +1,7 @@
 // Makes a matrix that is meant to hold correlations positive definite.
 #include "random/distributions/vector_functions.h"
 #include "statistics/basic/matrix.h"
-#include "statistics/task/task.h"
+#include "statistics/task/checks.h"
 #include "support/qor_blas.h"
 #include "support/resources.h"
 
@@ -10,8 +10,7 @@ namespace {
 bool is_matrix_storage(i64 code) { return code >= SS_MATRIX_FULL && code <= SS_MATRIX_PACKED_U; }
 
 i32 check(const SSTask* task, u64 method) {
-  if (!task) return SS_ERR_NULL_TASK;
-  if (integer(*task, task->dimension) < 1) return SS_ERR_DIMENSION;
+  if (const i32 status = check_observations(task, {Check::dimension})) return status;
   if (!task->correlation) return SS_ERR_CORRELATION;
   if (!task->correlation_storage) return SS_ERR_STORAGE_POINTER;
   const i64 from = integer(*task, task->correlation_storage);

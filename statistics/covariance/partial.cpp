@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "statistics/basic/matrix.h"
+#include "statistics/ranges.h"
 #include "statistics/task/task.h"
 #include "support/qor_blas.h"
 #include "support/resources.h"
@@ -24,7 +25,7 @@ i32 check(const SSTask* task, u64 estimates, u64 method) {
     if (!task->partial_correlation_storage) return SS_ERR_STORAGE_POINTER;
   }
   if (!(method & SS_METHOD_FAST)) return SS_ERR_METHOD;
-  return integer(*task, task->dimension) < 1 ? SS_ERR_PARTIAL_DIMENSION : SS_OK;
+  return variable_count(*task) < 1 ? SS_ERR_PARTIAL_DIMENSION : SS_OK;
 }
 
 // Covariances as the task holds them, or as correlations with the variances on the diagonal.
@@ -105,8 +106,8 @@ template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64
   if (estimates & SS_EST_PARTIAL_CORRELATION) {  // with the variances on the diagonal
     SymmetricMatrix<T> out(task->partial_correlation, k, integer(*task, task->partial_correlation_storage));
     for_lower_triangle(k, [&](i64 i, i64 j) {
-      const T value = result[i * k + j], variances = result[i * k + i] * result[j * k + j];
-      out.set(i, j, i == j ? value : T(double(value) / std::sqrt(double(variances))));
+      const T value = result[i * k + j];
+      out.set(i, j, i == j ? value : T(double(value) / geometric_mean(result[i * k + i], result[j * k + j])));
     });
   }
   return SS_OK;

@@ -14,7 +14,6 @@ constexpr u64 any_of_groups = SS_EST_GROUP_COVARIANCE | SS_EST_GROUP_MEANS;
 constexpr u64 any_covariance = SS_EST_POOLED_COVARIANCE | SS_EST_GROUP_COVARIANCE;
 
 i32 check(const SSTask& task, u64 estimates, u64 method) {
-  if (!is_storage(integer(task, task.observation_storage))) return SS_ERR_STORAGE;
   if (!task.group_indices) return SS_ERR_GROUP_INDICES;
   if (estimates & any_pooled && !task.pooled_mean) return SS_ERR_POOLED_MEAN;
   if (estimates & SS_EST_POOLED_COVARIANCE) {
@@ -72,41 +71,50 @@ class Groups {
 i64 block_length(i64 p) { return std::clamp<i64>(0x4000 / p, 16, 1024); }
 i64 room_length(i64 p) { return block_length(p) * (p + 1) + cross_product_room(p, block_length(p)); }
 
-// Calls f with all observations of a group, a block at a time, gathered in rows.
-template <class T, class F>
-void for_blocks(const Observations<T>& x, const Groups& groups, i64 group, T* room, const F& f) {
-  T* const weights = x.weights ? room + block_length(x.p) * x.p : nullptr;
-  const i64* const end = groups.end(group);
-  for (const i64 *first = groups.begin(group), *next; first < end; first = next) {
-    next = std::min(first + block_length(x.p), end);
-    const i64 count = next - first;
-    for (i64 i = 0; i < x.p; ++i) {
-      const Series<const T> from(x.x, x.rows, x.p, x.n, i);
-      for (i64 j = 0; j < count; ++j) room[i * count + j] = from[first[j]];
-    }
-    for (i64 j = 0; weights && j < count; ++j) weights[j] = x.weights[first[j]];
-    f(Observations<T>{room, x.p, count, true, weights});
-  }
-}
+// The observations of a task, and how they fall into groups.
+template <class T> struct GroupedObservations {
+  Observations<T> x;
+  const Groups& groups;
+  T weight_scale;  // keeps the squares of the weights in range; no result depends on it
 
-// Finds a group's mean, and then the cross-products round it.
-template <class T> void add_up(const Observations<T>& x, const Groups& groups, i64 group, State<T>& s) {
-  T *const gathered = s.room, *const room = gathered + block_length(x.p) * (x.p + 1);
-  s.weight = s.weight_2 = 0;
-  std::fill_n(s.mean(), x.p, T(0));
-  for_blocks(x, groups, group, gathered, [&](const Observations<T>& block) {
-    fold_fast(block, 0, block.n, {1, 1}, s);
-  });
-  if (!s.cross_product) return;
-  std::fill_n(s.cross_product, x.p * x.p, T(0));
-  for_blocks(x, groups, group, gathered, [&](const Observations<T>& block) {
-    add_cross_products(block, 0, block.n, s.mean(), room, s.cross_product);
-  });
+  // Calls f with all observations of a group, a block at a time, gathered in rows of type S.
+  template <class S, class F> void for_blocks(i64 group, S* room, const F& f) const {
+    S* const weights = x.weights ? room + block_length(x.p) * x.p : nullptr;
+    const i64* const end = groups.end(group);
+    for (const i64 *first = groups.begin(group), *next; first < end; first = next) {
+      next = std::min(first + block_length(x.p), end);
+      const i64 count = next - first;
+      for (i64 i = 0; i < x.p; ++i) {
+        const Series<const T> from(x.x, x.rows, x.p, x.n, i);
+        for (i64 j = 0; j < count; ++j) room[i * count + j] = from[first[j]];
+      }
+      for (i64 j = 0; weights && j < count; ++j) weights[j] = x.weights[first[j]] * weight_scale;
+      f(Observations<S>{room, x.p, count, true, weights});
+    }
+  }
+
+  // Finds a group's mean, and then the cross-products round it.
+  template <class S> void add_up(i64 group, State<S>& s) const {
+    S *const gathered = s.room, *const room = gathered + block_length(x.p) * (x.p + 1);
+    s.weight = s.weight_2 = 0;
+    std::fill_n(s.mean(), x.p, S(0));
+    for_blocks(group, gathered, [&](const Observations<S>& block) { fold_fast(block, 0, block.n, {1, 1}, s); });
+    if (!s.cross_product) return;
+    s.clear_cross_product(x.p);
+    for_blocks(group, gathered, [&](const Observations<S>& block) {
+      add_cross_products(block, 0, block.n, s.mean(), room, s.cross_product);
+    });
+  }
+};
+
+template <class T> T weight_scale(const Observations<T>& x) {
+  const T largest = x.weights ? largest_size(x.weights, x.n) : T(1);
+  return is_moderate_weight<T>(largest) ? T(1) : scale_to_one(largest);
 }
 
 // Writes the selected variables' covariances. In a packed matrix they stand without gaps.
-template <class T>
-void write_covariance(const SSTask& task, i64 p, const T* products, T factor, T* covariance, i64 form) {
+template <class T, class S>
+void write_covariance(const SSTask& task, i64 p, const S* products, S factor, T* covariance, i64 form) {
   const bool full = (form & 3) == SS_MATRIX_FULL;
   i64 selected = 0;
   for (i64 i = 0; i < p; ++i) selected += is_selected(task, i);
@@ -115,7 +123,7 @@ void write_covariance(const SSTask& task, i64 p, const T* products, T factor, T*
     if (!is_selected(task, i)) continue;
     for (i64 j = 0, column = 0; j <= i; ++j) {
       if (!is_selected(task, j)) continue;
-      matrix.set(full ? i : row, full ? j : column, factor * products[i * p + j]);
+      matrix.set(full ? i : row, full ? j : column, T(factor * products[i * p + j]));
       ++column;
     }
     ++row;
@@ -123,8 +131,8 @@ void write_covariance(const SSTask& task, i64 p, const T* products, T factor, T*
 }
 
 // Writes the results of a group that stand at some place among those of all groups. Without weight they are NaNs.
-template <class T> void write_group(const SSTask& task, u64 estimates, i64 place, i64 p, const State<T>& s) {
-  const T mean_factor = s.weight / s.weight;
+template <class T, class S> void write_group(const SSTask& task, u64 estimates, i64 place, i64 p, const State<S>& s) {
+  const S mean_factor = s.weight / s.weight;
   write<T>(task, p, static_cast<T*>(task.group_means) + place * p, [&](i64 i) { return mean_factor * s.mean()[i]; });
   if (!(estimates & SS_EST_GROUP_COVARIANCE)) return;
   const i64 form = integer(task, task.group_storage), size = (form & 3) == SS_MATRIX_FULL ? p * p : p * (p + 1) / 2;
@@ -132,46 +140,55 @@ template <class T> void write_group(const SSTask& task, u64 estimates, i64 place
                       form);
 }
 
-template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
-  if (const i32 status = check_observations(task, 0)) return status;
-  if (const i32 status = check(*task, estimates, method)) return status;
-  const i64 p = integer(*task, task->dimension), n = integer(*task, task->observation_count);
-  const i64 count = count_groups(*task, n);
-  if (count < 0) return i32(count);
-  const Observations<T> x{task->observations, p, n, (integer(*task, task->observation_storage) & SS_STORAGE_ROWS) != 0,
-                          task->weights};
-
+// With sums of type S.
+template <class S, class T>
+i32 pool(const SSTask& task, u64 estimates, const Observations<T>& x, i64 count, const SSServices* services) {
+  const i64 p = x.p;
   const Threads threads(services, p > 10 ? count : 1);
-  const Groups groups(*task, n, count);
-  const States<T> states(p, threads.count() + 1, room_length(p), estimates & any_covariance, nullptr);
+  const Groups groups(task, x.n, count);
+  const States<S> states(p, threads.count() + 1, room_length(p), estimates & any_covariance, nullptr);
   if (!groups || !states) return SS_ERR_NO_MEMORY;
-  T *const sums = states[threads.count()].mean(), *const products = states[threads.count()].cross_product;
-  std::fill_n(sums, p, T(0));
-  if (products) std::fill_n(products, p * p, T(0));
-  T sum_of_weights = 0, sum_of_divisors = 0;
+  const GroupedObservations<T> grouped{x, groups, weight_scale(x)};
+  S *const sums = states[threads.count()].mean(), *const products = states[threads.count()].cross_product;
+  std::fill_n(sums, p, S(0));
+  if (products) std::fill_n(products, p * p, S(0));
+  S sum_of_weights = 0, sum_of_divisors = 0;
   i64 place = 0;
 
   threads.for_each_ordered(
-      count, [&](i64 group, i64 thread) { add_up(x, groups, group, states[thread]); },
+      count, [&](i64 group, i64 thread) { grouped.add_up(group, states[thread]); },
       [&](i64 group, i64 thread) {
-        const State<T>& s = states[thread];
-        if (estimates & any_of_groups && integer(*task, task->group_selection, group)) {
-          write_group(*task, estimates, place++, p, s);
+        const State<S>& s = states[thread];
+        if (estimates & any_of_groups && integer(task, task.group_selection, group)) {
+          write_group<T>(task, estimates, place++, p, s);
         }
+        if (s.weight == 0) return;
         for (i64 i = 0; i < p; ++i) sums[i] += s.weight * s.mean()[i];
         for (i64 i = 0; products && i < p * p; ++i) products[i] += s.cross_product[i];
-        sum_of_weights += s.weight, sum_of_divisors += divisor(s);
+        sum_of_weights += s.weight;
+        sum_of_divisors += divisor(s);
       });
 
   if (estimates & any_pooled) {
-    const T factor = 1 / sum_of_weights;
-    write<T>(*task, p, task->pooled_mean, [&](i64 i) { return factor * sums[i]; });
+    const S factor = 1 / sum_of_weights;
+    write<T>(task, p, task.pooled_mean, [&](i64 i) { return factor * sums[i]; });
   }
   if (estimates & SS_EST_POOLED_COVARIANCE) {
-    write_covariance<T>(*task, p, products, 1 / sum_of_divisors, task->pooled_covariance,
-                        integer(*task, task->pooled_storage));
+    write_covariance<T>(task, p, products, 1 / sum_of_divisors, task.pooled_covariance,
+                        integer(task, task.pooled_storage));
   }
   return SS_OK;
+}
+
+template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
+  using enum Check;
+  if (const i32 status = check_observations(task, {count_or_zero, dimension, values, storage_pointer, storage_bit}))
+    return status;
+  if (const i32 status = check(*task, estimates, method)) return status;
+  const Observations<T> x = observations_of<T>(*task, task->weights);
+  const i64 groups = count_groups(*task, x.n);
+  if (groups < 0) return i32(groups);
+  return (x.n > longest_sum<T> ? pool<double, T> : pool<T, T>)(*task, estimates, x, groups, services);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // Missing values of observations, imputed several times over.
 #include "qor/kiv_streams.h"
 #include "statistics/imputation/posterior.h"
-#include "statistics/task/task.h"
+#include "statistics/task/checks.h"
 
 namespace {
 
@@ -38,24 +38,20 @@ struct OwnStream {
   }
 };
 
-i64 count(const SSTask* task, const void* parameter) { return parameter ? integer(*task, parameter) : 0; }
-i64 estimates_count(const SSTask* task) { return task->estimates ? count(task, task->estimates_count) : 0; }
+i64 estimates_count(const SSTask* task) { return task->estimates ? integer_or_zero(*task, task->estimates_count) : 0; }
 
 i32 check(const SSTask* task, u64 method) {
-  if (!task) return SS_ERR_NULL_TASK;
-  if (count(task, task->dimension) < 1) return SS_ERR_DIMENSION;
-  const i64 storage = count(task, task->observation_storage);
-  if (storage != SS_STORAGE_ROWS && storage != SS_STORAGE_COLUMNS) return SS_ERR_STORAGE;
+  if (const i32 status = check_observations(task, {Check::dimension, Check::storage_code})) return status;
   if (!task->imputation_params) return SS_ERR_IMPUTATION_PARAMS;
   if (!task->imputation_param_count) return SS_ERR_IMPUTATION_PARAM_COUNT;
   if (integer(*task, task->imputation_param_count) != 5) return SS_ERR_IMPUTATION_PARAM_COUNT_VALUE;
   if (task->simulated_values && !task->simulated_values_count) return SS_ERR_SIMULATED_VALUES_COUNT;
   if (!task->simulated_values && task->simulated_values_count) return SS_ERR_SIMULATED_VALUES;
   const bool estimates = task->estimates && task->estimates_count;
-  if (!estimates && count(task, task->simulated_values_count) == 0) return SS_ERR_NO_IMPUTATION_OUTPUT;
+  if (!estimates && integer_or_zero(*task, task->simulated_values_count) == 0) return SS_ERR_NO_IMPUTATION_OUTPUT;
   if (!(method & SS_METHOD_MULTIPLE_IMPUTATION)) return SS_ERR_METHOD;
   if (!task->observation_count) return SS_ERR_OBSERVATION_COUNT;
-  return task->observations ? SS_OK : SS_ERR_OBSERVATIONS;
+  return check_observations(task, {Check::values});
 }
 
 // Do the counts that the task gives fit its data? Their products may exceed 64 bits.
@@ -65,7 +61,7 @@ template <class T> i32 check_counts(const SSTask* task, const Request<T>& reques
   if (request.missing != (n > 0 ? std::count_if(x, x + n * p, is_missing<T>) : 0)) return SS_ERR_MISSING_COUNT;
   if (request.imputations < 1 || request.missing < 1) return SS_ERR_IMPUTATION_COUNT;
   const __int128 imputations = request.imputations;
-  if (task->simulated_values && count(task, task->simulated_values_count) != imputations * request.missing) {
+  if (task->simulated_values && integer_or_zero(*task, task->simulated_values_count) != imputations * request.missing) {
     return SS_ERR_SIMULATED_VALUES_LENGTH;
   }
   const i64 estimates = estimates_count(task), length = record_length(p);
@@ -81,7 +77,7 @@ template <class T> i32 impute(const SSTask* task, const Request<T>& request) {
   const Scratch model_memory(NormalModel<T>::bytes(data)), posterior_memory(Posterior<T>::bytes(p));
   if (!model_memory || !posterior_memory) return SS_ERR_NO_MEMORY;
   NormalModel<T> model(data, model_memory);
-  const bool has_prior = count(task, task->prior_count) >= record_length(p) + 2;
+  const bool has_prior = integer_or_zero(*task, task->prior_count) >= record_length(p) + 2;
   Posterior<T> posterior(data, has_prior ? task->prior : SSArray(), posterior_memory);
   const OwnStream stream;
   if (stream.status < 0) return stream.status;

@@ -4,6 +4,7 @@
 #include "statistics/basic/matrix.h"
 #include "statistics/imputation/incomplete_data.h"
 #include "statistics/imputation/swept_matrix.h"
+#include "statistics/ranges.h"
 #include "support/qor_blas.h"
 
 // A record of the mean, then the covariance's upper triangle by rows.
@@ -16,19 +17,27 @@ template <class T> class NormalModel {
   const i64 p_ = data_.variable_count(), size_ = p_ + 1, block_ = block(data_);
   i64* const positions_;
 
+  const bool is_long_ = data_.observation_count() > longest_sum<T>;
+
   // Position 0 of these matrices stands for a constant 1, position i + 1 for variable i.
-  SweptMatrix<T> matrix(i64 k) const { return {reinterpret_cast<T*>(positions_ + size_) + k * size_ * size_, size_}; }
+  const SweptMatrix<double> products_{reinterpret_cast<double*>(positions_ + size_),
+                                      size_};                                    // sums over the completed observations
+  const SweptMatrix<double> observed_{products_.data() + size_ * size_, size_};  // and over what is observed
+  SweptMatrix<T> matrix(i64 k) const {
+    return {reinterpret_cast<T*>(observed_.data() + size_ * size_) + k * size_ * size_, size_};
+  }
   const SweptMatrix<T> parameters_ = matrix(0);  // the mean beside the covariance; swept, coefficients and residuals
-  const SweptMatrix<T> products_ = matrix(1);    // sums over the completed observations
-  const SweptMatrix<T> observed_ = matrix(2);    // and over what is observed
-  const SweptMatrix<T> previous_ = matrix(3);
-  T *const residual_ = matrix(4).data(), *const coefficients_ = matrix(5).data();
-  T* const block_products_ = matrix(6).data();
-  T *const zeros_ = matrix(7).data(), *const noise_ = zeros_ + p_;
+  const SweptMatrix<T> previous_ = matrix(1);
+  T *const residual_ = matrix(2).data(), *const coefficients_ = matrix(3).data();
+  T* const block_products_ = matrix(4).data();
+  T *const zeros_ = matrix(5).data(), *const noise_ = zeros_ + p_;
 
   static i64 block(const IncompleteData<T>& data) {
-    return std::clamp<i64>(block_values / data.variable_count(), 1, data.observation_count());
+    return std::clamp<i64>(block_values / data.variable_count(), 1, std::min(data.observation_count(), longest_sum<T>));
   }
+
+  // Sums over many observations keep the digits of a double, others those of T.
+  void add(double& sum, T term) const { sum = is_long_ ? sum + term : T(sum) + term; }
 
   // Lists the positions of a row's values.
   const i64* positions(const SSImputationPattern& pattern) const {
@@ -42,9 +51,13 @@ template <class T> class NormalModel {
     const T one = 1, zero = 0;
     for (const SSImputationPattern& pattern : data_.patterns()) {
       const i64 *const at = positions(pattern), known = pattern.known;
-      by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)(
-          "U", "N", &known, &pattern.count, &one, data_.row(pattern.first_row), &size_, &zero, block_products_, &known);
-      for_lower_triangle(known, [=, this](i64 i, i64 j) { observed_(at[i], at[j]) += block_products_[i * known + j]; });
+      for (i64 done = 0, rows; done < pattern.count; done += rows) {
+        rows = std::min(pattern.count - done, longest_sum<T>);
+        by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)(
+            "U", "N", &known, &rows, &one, data_.row(pattern.first_row + done), &size_, &zero, block_products_, &known);
+        for_lower_triangle(known,
+                           [=, this](i64 i, i64 j) { add(observed_(at[i], at[j]), block_products_[i * known + j]); });
+      }
     }
   }
 
@@ -79,7 +92,7 @@ template <class T> class NormalModel {
     }
     for_lower_triangle(missing, [=, this](i64 i, i64 j) {
       residual_[i * missing + j] = parameters_(gaps[i], gaps[j]);
-      if (!stream) products_(gaps[i], gaps[j]) += T(pattern.count) * residual_[i * missing + j];
+      if (!stream) add(products_(gaps[i], gaps[j]), T(pattern.count) * residual_[i * missing + j]);
     });
     if (stream) {
       i64 info = 0;
@@ -97,11 +110,15 @@ template <class T> class NormalModel {
       }
       gemm("T", "N", &missing, &rows, &known, &one, coefficients_, &known, row, &size_, stream ? &one : &zero, imputed,
            &size_);
-      gemm("N", "T", &size_, &missing, &rows, &one, row, &size_, imputed, &size_, done ? &one : &zero, block_products_,
-           &size_);
-    }
-    for (i64 i = 0; i < missing; ++i) {
-      for (i64 k = 0; k <= known + i; ++k) products_(gaps[i], at[k]) += block_products_[i * size_ + k];
+
+      // The products of the imputed values with all. Those of long data go to their sums block by block.
+      const bool goes_on = done > 0 && !is_long_;
+      gemm("N", "T", &size_, &missing, &rows, &one, row, &size_, imputed, &size_, goes_on ? &one : &zero,
+           block_products_, &size_);
+      if (!is_long_ && done + rows < pattern.count) continue;
+      for (i64 i = 0; i < missing; ++i) {
+        for (i64 k = 0; k <= known + i; ++k) add(products_(gaps[i], at[k]), block_products_[i * size_ + k]);
+      }
     }
     return SS_OK;
   }
@@ -120,7 +137,8 @@ template <class T> class NormalModel {
   // The memory that a model of the data needs.
   static std::size_t bytes(const IncompleteData<T>& data) {
     const i64 p = data.variable_count(), size = p + 1;
-    return size * sizeof(i64) + (7 * size * size + (1 + block(data)) * p) * sizeof(T);
+    return size * sizeof(i64) + 2 * size * size * sizeof(double) +
+           (5 * size * size + (1 + block(data)) * p) * sizeof(T);
   }
 
   NormalModel(const IncompleteData<T>& data, const Scratch& memory) : data_(data), positions_(memory.as<i64>()) {
@@ -157,7 +175,7 @@ template <class T> class NormalModel {
   // Takes the mean and covariance of the completed observations.
   void fit() {
     const T share = 1 / T(data_.observation_count());
-    for_lower_triangle(size_, [=, this](i64 i, i64 j) { parameters_(i, j) = products_(i, j) * share; });
+    for_lower_triangle(size_, [=, this](i64 i, i64 j) { parameters_(i, j) = T(products_(i, j)) * share; });
     parameters_.sweep(0);
   }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "statistics/one_pass/one_pass.h"
 #include "statistics/registers.h"
@@ -38,7 +39,9 @@ void find_factors(const Observations<T>& x, i64 first, int count, State<T>& s, F
       set(f.w, w), set(f.d2, all_orders ? b * W : a * w);
       if constexpr (all_orders) {
         set(f.d3, (a * (W - w)) * b);
-        set(f.d4, ((r * r) * (W * fma(W, W - w, w * w))) * b);
+        // r^2 overflows while the first weights are tiny. Beside the later ones they count for nothing.
+        const V r2 = min(all(std::numeric_limits<T>::max()), r * r);
+        set(f.d4, (r2 * (W * fma(W, W - w, w * w))) * b);
         set(f.c2_in_3, b * -3), set(f.c2_in_4, (b * b) * 6), set(f.c3_in_4, b * -4);
       }
     } else {

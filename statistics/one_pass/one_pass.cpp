@@ -65,7 +65,12 @@ void update(const Factors<T>& f, int count, View<T> x, i64 i, i64 p, const Dista
 #pragma GCC unroll 8
     for (int m = 0; m < M; ++m) {
       V *const moments = values[m], *const sums = moments + raw;
-      const V v = Lanes<T>::load(x.x + m * x.next_register + j * x.next_observation), d = v - moments[0], d2 = d * d;
+      V v = Lanes<T>::load(x.x + m * x.next_register + j * x.next_observation), d = v - moments[0];
+      if constexpr (weighted) {
+        v = if_weighted(all(f.w[j]), v);
+        d = if_weighted(all(f.w[j]), d);
+      }
+      const V d2 = d * d;
       if (distances) distances->set(i + m * lanes, j, d, all(f.d2[j]));
       if constexpr (central == 4) {
         const V c2 = sums[0], c3 = sums[1];

@@ -11,13 +11,14 @@ template <class T> struct Position {
   T fraction;
 
   Position(T order, i64 n) {
-    const T position = T(n - 1) * order;
-    low = std::min(i64(position), n - 1);  // T(n - 1) may have been rounded up
+    // A float holds positions only up to 2^24.
+    const double position =
+        n - 1 <= i64(1) << std::numeric_limits<T>::digits ? T(n - 1) * order : double(n - 1) * order;
+    low = i64(position);
     high = std::min(low + 1, n - 1);
-    fraction = position - std::trunc(position);
+    fraction = T(position - std::trunc(position));
   }
-  // Infinite neighbours have no use for a distance that is zero.
-  T between(T a, T b) const { return fraction == 0 || a == b ? a : std::fma(b - a, fraction, a); }
+  T between(T a, T b) const { return interpolate(a, b, fraction); }
 };
 
 // Are selections faster than a sort? Each reads all values, and gathers too many of a short array.
@@ -35,27 +36,28 @@ bool select_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* r
   return true;
 }
 
-template <class T> i32 check(const SSTask& task, u64 estimates, u64 method) {
-  if (!is_storage(integer(task, task.observation_storage))) return SS_ERR_STORAGE;
+template <class T> i32 check(const SSTask* task, u64 estimates, u64 method) {
+  using enum Check;
+  if (const i32 status = check_observations(task, {count, dimension, values, storage_pointer, storage_bit}))
+    return status;
   if (estimates & SS_EST_QUANTILES) {
-    if (!task.quantiles) return SS_ERR_QUANTILES;
-    if (!task.quantile_orders) return SS_ERR_QUANTILE_ORDERS;
-    if (!task.quantile_order_count) return SS_ERR_QUANTILE_ORDER_COUNT;
-    const i64 count = integer(task, task.quantile_order_count);
-    const T* const orders = task.quantile_orders;
+    if (!task->quantiles) return SS_ERR_QUANTILES;
+    if (!task->quantile_orders) return SS_ERR_QUANTILE_ORDERS;
+    if (!task->quantile_order_count) return SS_ERR_QUANTILE_ORDER_COUNT;
+    const i64 count = integer(*task, task->quantile_order_count);
+    const T* const orders = task->quantile_orders;
     if (count < 0 || !are_orders(orders, count)) return SS_ERR_QUANTILE_ORDER_COUNT;
   }
   if (estimates & SS_EST_ORDER_STATISTICS) {
-    if (!task.order_statistics) return SS_ERR_ORDER_STATISTICS;
-    if (!task.order_statistics_storage) return SS_ERR_STORAGE_POINTER;
-    if (!is_storage(integer(task, task.order_statistics_storage))) return SS_ERR_STORAGE;
+    if (!task->order_statistics) return SS_ERR_ORDER_STATISTICS;
+    if (!task->order_statistics_storage) return SS_ERR_STORAGE_POINTER;
+    if (!has_layout_bit(integer(*task, task->order_statistics_storage))) return SS_ERR_STORAGE;
   }
   return method & SS_METHOD_FAST ? SS_OK : SS_ERR_METHOD;
 }
 
 template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
-  if (const i32 status = check_observations(task)) return status;
-  if (const i32 status = check<T>(*task, estimates, method)) return status;
+  if (const i32 status = check<T>(task, estimates, method)) return status;
   const bool all = estimates & SS_EST_ORDER_STATISTICS;
   const i64 n = integer(*task, task->observation_count);
   const i64 count = estimates & SS_EST_QUANTILES ? integer(*task, task->quantile_order_count) : 0;

@@ -11,18 +11,19 @@ i32 check(const SSTask& task, u64 method) {
     if ((from ^ to) & SS_STORAGE_ROWS) return SS_ERR_STORAGE_POINTER;
     if (task.variable_selection) return SS_ERR_SORT_IN_PLACE_SELECTION;
   }
-  if (!is_storage(from) || !is_storage(to)) return SS_ERR_STORAGE;
+  if (!has_layout_bit(from) || !has_layout_bit(to)) return SS_ERR_STORAGE;
   return method & SS_METHOD_RADIX ? SS_OK : SS_ERR_METHOD;
 }
 
 template <class T> i32 sort(const SSTask* task, u64 method, const SSServices* services) {
-  if (const i32 status = check_observations(task)) return status;
+  using enum Check;
+  if (const i32 status = check_observations(task, {count, dimension, values, storage_pointer})) return status;
   if (const i32 status = check(*task, method)) return status;
   const i64 n = integer(*task, task->observation_count);
-  return for_each_variable<T>(*task, services, [=](i64 place, Series<const T> x, T* values, T* buffer) {
-    sort_copy(x, values, buffer, n);
+  return for_each_variable<T>(*task, services, [=](i64 place, Series<const T> x, T* sorted, T* buffer) {
+    sort_copy(x, sorted, buffer, n);
     const Series<T> to = series<T>(*task, task->sorted_observations, task->sorted_storage, place);
-    for (i64 j = 0; j < n; ++j) to[j] = values[j];
+    for (i64 j = 0; j < n; ++j) to[j] = sorted[j];
   });
 }
 

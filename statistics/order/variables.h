@@ -1,23 +1,21 @@
 // The selected variables of a task, each taken by some thread.
 #pragma once
+#include <cmath>
+
 #include "qor/ss_primitives.h"
 #include "statistics/order/quick_sort.h"
+#include "statistics/task/checks.h"
 #include "support/qor_blas.h"
 #include "support/resources.h"
 
-// Tasks can be made without observations. Whether their storage code is one is another question.
-inline i32 check_observations(const SSTask* task, i64 least_count = 1) {
-  if (!task) return SS_ERR_NULL_TASK;
-  if (!task->observation_count || integer(*task, task->observation_count) < least_count)
-    return SS_ERR_OBSERVATION_COUNT;
-  if (!task->observations) return SS_ERR_OBSERVATIONS;
-  return task->observation_storage ? SS_OK : SS_ERR_STORAGE_POINTER;
-}
-
-inline bool is_storage(i64 code) { return code & (SS_STORAGE_ROWS | SS_STORAGE_COLUMNS); }
-
 template <class T> bool are_orders(const T* orders, i64 count) {
   return std::all_of(orders, orders + count, [](T order) { return order >= 0 && order <= 1; });
+}
+
+// a + fraction (b - a). Infinite neighbours have no use for a distance that is zero, nor huge ones for a difference.
+template <class T> T interpolate(T a, T b, T fraction) {
+  if (fraction == 0 || a == b) return a;
+  return std::isinf(b - a) ? a * (1 - fraction) + b * fraction : std::fma(b - a, fraction, a);
 }
 
 // Where variable i lies in an array of a task that is stored by a code.

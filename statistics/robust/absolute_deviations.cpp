@@ -2,6 +2,7 @@
 #include <atomic>
 
 #include "statistics/robust/deviation.h"
+#include "statistics/task/checks.h"
 #include "support/resources.h"
 
 namespace {
@@ -28,15 +29,10 @@ i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCent
 }
 
 template <class T> i32 absolute_deviations(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
-  if (!task) return SS_ERR_NULL_TASK;
-  const i64 p = integer(*task, task->dimension), n = integer(*task, task->observation_count);
-  if (p < 1) return SS_ERR_DIMENSION;
-  if (n < 1) return SS_ERR_OBSERVATION_COUNT;
-  if (!task->observation_storage) return SS_ERR_STORAGE_POINTER;
-  const i64 storage = integer(*task, task->observation_storage);
-  if (storage != SS_STORAGE_ROWS && storage != SS_STORAGE_COLUMNS) return SS_ERR_STORAGE;
-  if (!task->observations) return SS_ERR_OBSERVATIONS;
-  Observations<T> x{task->observations, p, n, storage == SS_STORAGE_ROWS, nullptr};
+  using enum Check;
+  if (const i32 status = check_observations(task, {dimension, count, storage_pointer, storage_code, values}))
+    return status;
+  Observations<T> x = observations_of<T>(*task, nullptr);
 
   if (estimates & SS_EST_MEDIAN_ABS_DEVIATION) {
     if (!task->median_abs_deviation) return SS_ERR_MEDIAN_ABS_DEVIATION;

@@ -3,6 +3,8 @@
 #include <bit>
 #include <cmath>
 
+#include "statistics/basic/matrix.h"
+#include "statistics/ranges.h"
 #include "statistics/task/task.h"
 #include "support/qor_blas.h"
 #include "support/resources.h"
@@ -13,6 +15,7 @@ namespace {
 template <class T> constexpr T tiny = sizeof(T) == 4 ? std::bit_cast<float>(1000) : std::bit_cast<double>(i64(1000));
 
 template <class T> i32 test_rank(i64 p, T* matrix) {
+  if (p < 1) return SS_ERR_DIMENSION;
   if (p == 1) {
     if (!(matrix[0] >= -tiny<T>)) return SS_ERR_COVARIANCE_RANK;
     if (!(matrix[0] > 0)) matrix[0] = tiny<T>;
@@ -54,10 +57,24 @@ template <class T> void invert_3(T* m) {
   m[8] = (d * a - b * b) * r;
 }
 
+// Inverts M as D (D M D)^-1 D, where the diagonal D of powers of 2 brings that of M near 1. That rounds nothing, and
+// keeps the determinant in range.
+template <class T> void invert_equilibrated(i64 p, T* matrix) {
+  T d[3];
+  for (i64 i = 0; i < p; ++i) d[i] = std::sqrt(scale_to_one(matrix[i * (p + 1)]));
+  auto scale = [&](i64 k, i64 i) { matrix[i * p + k] *= d[i] * d[k]; };
+  for_lower_triangle(p, scale);
+  p == 2 ? invert_2(matrix) : invert_3(matrix);
+  for_lower_triangle(p, scale);
+}
+
 template <class T> i32 invert(i64 p, T* matrix) {
+  if (p < 1) return SS_ERR_DIMENSION;
   if (p == 1) return matrix[0] = 1 / matrix[0], SS_OK;
-  if (p == 2) return invert_2(matrix), SS_OK;
-  if (p == 3) return invert_3(matrix), SS_OK;
+  if (p <= 3) {
+    invert_equilibrated(p, matrix);
+    return SS_OK;
+  }
   i64 info = 0;
   by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("L", &p, matrix, &p, &info);
   if (info != 0) return SS_ERR_INVCOV_POTRF;

@@ -1,7 +1,7 @@
 #include "statistics/robust/mahalanobis.h"
 
 #include "statistics/registers.h"
-#include "statistics/task/task.h"
+#include "statistics/task/checks.h"
 
 namespace {
 
@@ -62,6 +62,19 @@ void find_distances(const Observations<T>& x, Metric<T> metric, i64 first, i64 e
 
 namespace {
 
+i32 check(const SSTask* task) {
+  using enum Check;
+  if (const i32 status = check_observations(task, {dimension, count_or_zero, values, storage_pointer})) return status;
+  const SSMahalanobisFields& request = task->mahalanobis;
+  if (!request.first_observation || !request.end_observation) return SS_ERR_OBSERVATION_COUNT;
+  const i64 first = integer(*task, request.first_observation), end = integer(*task, request.end_observation);
+  if (first >= end) return SS_OK;
+  if (first < 0 || end > observation_count(*task)) return SS_ERR_OBSERVATION_COUNT;
+  if (!request.centre) return SS_ERR_MEAN;
+  if (!request.inverse_covariance) return SS_ERR_COVARIANCE;
+  return request.distances ? SS_OK : SS_ERR_OUTLIER_WEIGHTS;
+}
+
 template <class T> i32 distances(const SSTask& task) {
   const SSMahalanobisFields& request = task.mahalanobis;
   const i64 p = integer(task, task.dimension), n = integer(task, task.observation_count);
@@ -78,5 +91,8 @@ template <class T> i32 distances(const SSTask& task) {
 
 #define SS_DEFINE(P, T)                                                                      \
   template void find_distances<T>(const Observations<T>&, Metric<T>, i64, i64, T*, i64, T*); \
-  i32 _kiv##P##SSMahDistance(SSTask* task, u64, u64, const SSServices*) { return distances<T>(*task); }
+  i32 _kiv##P##SSMahDistance(SSTask* task, u64, u64, const SSServices*) {                    \
+    if (const i32 status = check(task)) return status;                                       \
+    return distances<T>(*task);                                                              \
+  }
 SS_PRECISIONS(SS_DEFINE)

@@ -1,11 +1,19 @@
 // Mahalanobis distances: of observations x from a centre c, the root of (x - c)' S (x - c).
 #pragma once
+#include <cmath>
+#include <limits>
+
 #include "statistics/basic/state.h"
 #include "support/resources.h"
 #include "vector_math/lanes.h"
 
 inline F8 square_root(F8 x) { return _mm256_sqrt_ps(x); }
 inline D4 square_root(D4 x) { return _mm256_sqrt_pd(x); }
+
+// An observation whose distance is no number, as that of an infinite one may be, lies beyond all others.
+template <class T> T infinite_if_nan(T distance) {
+  return std::isnan(distance) ? std::numeric_limits<T>::infinity() : distance;
+}
 
 template <class T> struct Metric {
   const T* centre;

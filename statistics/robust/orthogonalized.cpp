@@ -26,7 +26,7 @@ template <class T> Scatter<T> find_scatter(const T* v, i64 n, T median, T deviat
   for_elements<T>(n, [&](auto at) {
     const Register<T> x = at.load(v), t = abs(x - all(median)) * all(inverse * (1 / reach));
     const Register<T> falling = fma(-t, t, all(T(1))), weight = t <= 1 ? falling * falling : Register<T>{};
-    weights.add(at, weight), sum.add(at, weight * x);
+    weights.add(at, weight), sum.add(at, if_weighted(weight, weight * x));
   });
   const T location = weights.total() == 0 ? T(0) : sum.total() / weights.total();
   for_elements<T>(n, [&](auto at) {

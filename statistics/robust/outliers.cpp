@@ -8,7 +8,7 @@
 #include "statistics/registers.h"
 #include "statistics/robust/mahalanobis.h"
 #include "statistics/robust/requests.h"
-#include "statistics/task/task.h"
+#include "statistics/task/checks.h"
 
 namespace {
 
@@ -26,15 +26,13 @@ template <class T> struct Parameters {
 };
 
 i32 check(const SSTask* task, u64 method) {
-  if (!task) return SS_ERR_NULL_TASK;
-  const i64 p = integer(*task, task->dimension);
-  if (p < 1) return SS_ERR_DIMENSION;
-  if (integer(*task, task->observation_count) / 5 < p) return SS_ERR_OBSERVATION_COUNT;
-  const i64 storage = task->observation_storage ? integer(*task, task->observation_storage) : 0;
-  if (storage != SS_STORAGE_ROWS && storage != SS_STORAGE_COLUMNS) return SS_ERR_STORAGE;
+  using enum Check;
+  if (const i32 status = check_observations(task, {dimension})) return status;
+  if (observation_count(*task) / 5 < variable_count(*task)) return SS_ERR_OBSERVATION_COUNT;
+  if (const i32 status = check_observations(task, {storage_code})) return status;
   if (!task->outlier_weights) return SS_ERR_OUTLIER_WEIGHTS;
   if (!(method & SS_METHOD_BACON)) return SS_ERR_METHOD;
-  return task->observations ? SS_OK : SS_ERR_OBSERVATIONS;
+  return check_observations(task, {values});
 }
 
 template <class T> struct Candidate {
@@ -78,6 +76,7 @@ template <class T> class Bacon {
   T* const weights_;  // the results, and meanwhile distances
 
   const i64 first_size_ = 5 * x_.p;
+  const i64 n_ = x_.weights ? x_.n - std::count(x_.weights, x_.weights + x_.n, T(0)) : x_.n;  // those that count
   const Threads threads_ = distance_threads(x_, services_);
   const Scratch scratch_{threads_.count() * good_room<T>(x_.p) * sizeof(T) + first_size_ * sizeof(Candidate<T>) +
                          (x_.p + 1) * x_.p * sizeof(T)};
@@ -86,39 +85,72 @@ template <class T> class Bacon {
   T* const centre_ = reinterpret_cast<T*>(list_ + first_size_);
   T* const matrix_ = centre_ + x_.p;
 
+  i64 size_ = first_size_;  // of the subset
+
   T weight(i64 i) const { return x_.weights ? x_.weights[i] : T(1); }
 
-  // Finds the distances of all observations from the mean of those that have weights.
-  i32 find_distances_from_mean(const T* weights) {
-    const Observations<T> members{x_.x, x_.p, x_.n, x_.rows, weights};
-    i32 status = find_covariance<T>(members, SS_METHOD_ONE_PASS, centre_, matrix_, nullptr, services_);
-    if (status >= 0) status = by_precision<T>(__kivsTestCovRank, __kivdTestCovRank)(x_.p, matrix_);
-    if (status >= 0) status = by_precision<T>(__kivsInvCov, __kivdInvCov)(x_.p, matrix_);
-    if (status >= 0) find_distances<T>(x_, {centre_, matrix_}, threads_, rooms_, weights_);
-    return status;
+  i32 estimate(const T* weights) {
+    return find_covariance<T>({x_.x, x_.p, x_.n, x_.rows, weights}, SS_METHOD_ONE_PASS, centre_, matrix_, nullptr,
+                              services_);
+  }
+
+  // Of all observations, by the mean and covariance estimated last.
+  i32 find_mahalanobis_distances() {
+    if (const i32 status = invert_covariance(x_.p, matrix_)) return status;
+    find_distances<T>(x_, {centre_, matrix_}, threads_, rooms_, weights_);
+    return SS_OK;
+  }
+
+  // An outlier may be so large that the covariance of all observations is no number. It doesn't harm the medians.
+  i32 find_first_distances() {
+    if (parameters_.starts_from_mean) {
+      if (const i32 status = estimate(x_.weights)) return status;
+      const bool is_finite = std::all_of(matrix_, matrix_ + x_.p * x_.p, [](T c) { return std::isfinite(c); });
+      if (is_finite) return find_mahalanobis_distances();
+    }
+    if (const i32 status = find_medians(x_, centre_, services_)) return status;
+    find_euclidean_distances(x_, centre_, weights_);
+    return SS_OK;
+  }
+
+  // In rounded data the nearest observations may all be the same. They have no spread, and a subset of them could never
+  // grow: it takes in those at the next distance too. Infinity if they differ, or if there are no others.
+  T distance_behind_ties() const {
+    T next = std::numeric_limits<T>::infinity();
+    for (i64 k = 1; k < first_size_; ++k) {
+      for (i64 i = 0; i < x_.p; ++i) {
+        if (x_(i, list_[k].observation) != x_(i, list_[0].observation)) return next;
+      }
+    }
+    for (i64 j = 0; j < x_.n; ++j) {
+      if (weights_[j] > list_[0].distance) next = std::min(next, weights_[j]);
+    }
+    return next;
   }
 
   i32 choose_first() {
     std::fill_n(weights_, x_.n, T(0));
-    if (parameters_.starts_from_mean) {
-      if (const i32 status = find_distances_from_mean(x_.weights); status < 0) return status;
-    } else {
-      if (const i32 status = find_medians(x_, centre_, services_); status < 0) return status;
-      find_euclidean_distances(x_, centre_, weights_);
-    }
+    if (const i32 status = find_first_distances()) return status;
+    for (i64 j = 0; j < x_.n; ++j)
+      weights_[j] = weight(j) == 0 ? std::numeric_limits<T>::infinity() : infinite_if_nan(weights_[j]);
     list_nearest(weights_, x_.n, list_, first_size_);
+    if (const T next = distance_behind_ties(); std::isfinite(next)) {
+      size_ = choose([=](Register<T> distance) { return distance <= next; });
+      return SS_OK;
+    }
     std::fill_n(weights_, x_.n, T(0));
     for (i64 k = 0; k < first_size_; ++k) weights_[list_[k].observation] = weight(list_[k].observation);
     return SS_OK;
   }
 
   // Makes members of all that are near enough, and returns how many that are.
-  i64 choose(T limit) {
+  template <class IsNear> i64 choose(IsNear is_near) {
     i64 size = 0;
     for_elements<T>(x_.n, [&](auto at) {
-      const auto near = at.load(weights_) < limit;
-      at.store(weights_, near ? x_.weights ? at.load(x_.weights) : all(T(1)) : Register<T>{});
-      size += std::popcount(bits(near) & ((1u << at.live) - 1));
+      const Register<T> weight = x_.weights ? at.load(x_.weights) : all(T(1));
+      const auto is_member = is_near(at.load(weights_)) & (weight != 0);
+      at.store(weights_, is_member ? weight : Register<T>{});
+      size += std::popcount(bits(is_member) & ((1u << at.live) - 1));
     });
     return size;
   }
@@ -132,22 +164,23 @@ template <class T> class Bacon {
         weights_(task.outlier_weights) {}
 
   i32 find() {
+    if (n_ < first_size_) return SS_ERR_OBSERVATION_COUNT;
     if (!scratch_) return SS_ERR_NO_MEMORY;
     if (const i32 status = choose_first(); status < 0) return status;
-    const T p = T(x_.p), n = T(x_.n);
+    const T p = T(x_.p), n = T(n_);
     const T quantile = T(__kivdChi2ICDF(double(p), 1 - double(parameters_.alpha)));
     const T chi = T(std::sqrt(double(quantile)));
     const T half = std::fma(T(0.5), n + p, T(0.5));
     const T correction = ((p + 1) / (n - p) + 1) + 2 / std::fma(p, T(-3), n - 1);
 
-    i64 size = first_size_;
     for (int round = 0; round < 1000; ++round) {  // sizes might take turns for ever
-      if (const i32 status = find_distances_from_mean(weights_); status < 0) return status;
-      const T before = T(size);
-      size = choose((std::max((half - before) / (half + before), T(0)) + correction) * chi);
-      if (size >= x_.n || !(std::abs(T(size) - before) / before >= parameters_.least_change)) break;
+      if (const i32 status = estimate(weights_)) return status;
+      if (const i32 status = find_mahalanobis_distances()) return status;
+      const T before = T(size_), limit = (std::max((half - before) / (half + before), T(0)) + correction) * chi;
+      size_ = choose([=](Register<T> distance) { return distance < limit; });
+      if (size_ >= n_ || !(std::abs(T(size_) - before) / before >= parameters_.least_change)) break;
     }
-    return size > 4 * x_.p ? SS_OK : SS_ERR_TOO_FEW_INLIERS;
+    return size_ > 4 * x_.p ? SS_OK : SS_ERR_TOO_FEW_INLIERS;
   }
 };
 

@@ -31,6 +31,12 @@ template <class T> i32 find_means(const Observations<T>& x, T* means, const SSSe
   return by_precision<T>(_kivsSSBasic, _kivdSSBasic)(&task, SS_EST_MEAN, SS_METHOD_FAST, services);
 }
 
+// Replaces a full covariance by its inverse, in the upper triangle. One that is nearly singular gets a ridge first.
+template <class T> i32 invert_covariance(i64 p, T* covariance) {
+  if (const i32 status = by_precision<T>(__kivsTestCovRank, __kivdTestCovRank)(p, covariance)) return status;
+  return by_precision<T>(__kivsInvCov, __kivdInvCov)(p, covariance);
+}
+
 // Means and the full covariance. `weight` gets the sum of the weights and that of their squares, if it isn't null.
 template <class T>
 i32 find_covariance(const Observations<T>& x, SSMethod method, T* means, T* covariance, T* weight,

@@ -11,6 +11,7 @@
 #include "statistics/robust/orthogonalized.h"
 #include "statistics/robust/register_sum.h"
 #include "statistics/robust/requests.h"
+#include "statistics/task/checks.h"
 #include "statistics/task/task.h"
 
 namespace {
@@ -32,19 +33,16 @@ template <class T> struct Parameters {
 };
 
 i32 check(const SSTask* task, u64 method) {
-  if (!task) return SS_ERR_NULL_TASK;
-  const i64 p = integer(*task, task->dimension);
-  if (p < 1) return SS_ERR_DIMENSION;
-  if ((integer(*task, task->observation_count) - 1) / 2 < p) return SS_ERR_OBSERVATION_COUNT;
-  if (!task->observation_storage) return SS_ERR_STORAGE_POINTER;
-  const i64 storage = integer(*task, task->observation_storage);
-  if (storage != SS_STORAGE_ROWS && storage != SS_STORAGE_COLUMNS) return SS_ERR_STORAGE;
+  using enum Check;
+  if (const i32 status = check_observations(task, {dimension, count})) return status;
+  if ((observation_count(*task) - 1) / 2 < variable_count(*task)) return SS_ERR_OBSERVATION_COUNT;
+  if (const i32 status = check_observations(task, {storage_pointer, storage_code})) return status;
   if (!task->robust_mean) return SS_ERR_ROBUST_MEAN;
   if (!task->robust_covariance) return SS_ERR_ROBUST_COVARIANCE;
   if (!task->robust_storage) return SS_ERR_STORAGE_POINTER;
   if (u64(integer(*task, task->robust_storage)) > SS_MATRIX_PACKED_U) return SS_ERR_STORAGE;
   if (!(method & SS_METHOD_TBS)) return SS_ERR_METHOD;
-  return task->observations ? SS_OK : SS_ERR_OBSERVATIONS;
+  return check_observations(task, {values});
 }
 
 template <class T> T chi_square_quantile(i64 p, T order) { return T(__kivdChi2ICDF(double(p), double(order))); }
@@ -79,9 +77,9 @@ template <class T> class Estimator {
   // From the observations whose first distances are what most of normal ones would have.
   i32 start() {
     T median = 0;
-    i32 status = find_orthogonalized_distances(x_, distances_, services_);
-    if (status >= 0) status = find_medians<T>({distances_, 1, n_, true, nullptr}, &median, services_);
-    if (status < 0) return status;
+    if (const i32 status = find_orthogonalized_distances(x_, distances_, services_)) return status;
+    std::transform(distances_, distances_ + n_, distances_, infinite_if_nan<T>);
+    if (const i32 status = find_medians<T>({distances_, 1, n_, true, nullptr}, &median, services_)) return status;
     const T limit = chi_square_quantile(p_, T(0.9)) * median / chi_square_quantile(p_, T(0.5));
     i64 count = 0;
     for (i64 i = 0; i < n_; ++i) {
@@ -93,15 +91,13 @@ template <class T> class Estimator {
 
   // Sets new weights and estimates again. `change` is the sum of the squares of the weights' changes.
   i32 repeat(T& change) {
-    i32 status = by_precision<T>(__kivsTestCovRank, __kivdTestCovRank)(p_, covariance_);
-    if (status >= 0) status = by_precision<T>(__kivsInvCov, __kivdInvCov)(p_, covariance_);
-    if (status < 0) return status;
+    if (const i32 status = invert_covariance(p_, covariance_)) return status;
     find_distances<T>(x_, {mean_, covariance_}, threads_, rooms_, distances_);
 
     // The distance in the middle becomes what it is for normal observations.
     const T rank = std::floor((T(n_) + T(p_) + 1) / 2);
     const T expected = T(std::sqrt(double(chi_square_quantile(p_, rank / (T(n_) + 1)))));
-    std::copy_n(distances_, n_, sorted_);
+    std::transform(distances_, distances_ + n_, sorted_, infinite_if_nan<T>);
     const T middle = by_precision<T>(__kivsQSortSelect, __kivdQSortSelect)(n_, sorted_, i64(rank) - 1);
     const Register<T> scale = all(expected * (1 / middle));
     RegisterSum<T> sum, squares, changes;
@@ -109,7 +105,8 @@ template <class T> class Estimator {
       const Register<T> d = at.load(distances_) * scale, weight = biweight_.weights<T>(d);
       const Register<T> difference = weight - at.load(weights_);
       at.store(weights_, weight);
-      sum.add(at, weight), squares.add(at, weight * d * d), changes.add(at, difference * difference);
+      sum.add(at, weight), squares.add(at, if_weighted(weight, weight * d * d)),
+          changes.add(at, difference * difference);
     });
     if (!(sum.total() > 0)) return SS_ERR_TOO_FEW_INLIERS;
     change = changes.total();

@@ -16,7 +16,7 @@ struct SSStreamQuantilesState {
 };
 
 void __kivSQuantilesFreeBuffers(SSTask* task) {
-  SSStreamQuantilesState* const state = task->stream_state;
+  SSStreamQuantilesState* const state = task ? task->stream_state : nullptr;
   if (!state) return;
   for (i64 i = 0; i < state->stage_count; ++i) qor_serv_deallocate(state->stages[i].memory);
   qor_serv_deallocate(state);
@@ -26,11 +26,10 @@ void __kivSQuantilesFreeBuffers(SSTask* task) {
 namespace {
 
 template <class T> i32 check(const SSTask* task, u64 method) {
-  if (!task) return SS_ERR_NULL_TASK;
-  if (!task->observation_count || integer(*task, task->observation_count) < 0) return SS_ERR_OBSERVATION_COUNT;
-  if (integer(*task, task->observation_count) > 0) {
-    if (const i32 status = check_observations(task)) return status;
-    if (!is_storage(integer(*task, task->observation_storage))) return SS_ERR_STORAGE;
+  using enum Check;
+  if (const i32 status = check_observations(task, {count_or_zero})) return status;
+  if (observation_count(*task) > 0) {
+    if (const i32 status = check_observations(task, {values, storage_pointer, storage_bit})) return status;
   }
   if (!task->stream_quantiles) return SS_ERR_STREAM_QUANTILES;
   if (!task->stream_orders) return SS_ERR_STREAM_ORDERS;
@@ -46,6 +45,7 @@ template <class T> i32 check(const SSTask* task, u64 method) {
 }
 
 i32 create_state(SSTask& task, i64 p, double epsilon) {
+  if (const i32 status = check_observations(&task, {Check::dimension})) return status;
   void* const block = qor_serv_allocate(sizeof(SSStreamQuantilesState) + p * sizeof(i64), 128);
   if (!block) return SS_ERR_NO_MEMORY;
   SSStreamQuantilesState& state = *new (block) SSStreamQuantilesState{p, epsilon};
@@ -61,6 +61,7 @@ i32 create_state(SSTask& task, i64 p, double epsilon) {
 // The state was made for the first call's variables. Those that a later one selects must be among them.
 i32 check_state(SSTask& task, i64 p, double epsilon) {
   SSStreamQuantilesState& state = *task.stream_state;
+  if (p < 1 && task.variable_selection) return SS_ERR_VARIABLE_SELECTION;
   if (p != state.p) return SS_ERR_DIMENSION;
   if (epsilon != state.epsilon) return SS_ERR_STREAM_EPSILON;
   if (!task.variable_selection) return SS_OK;
@@ -157,7 +158,7 @@ template <class T> i32 compute(const SSTask& task) {
 
 template <class T> i32 stream_quantiles(SSTask* task, u64 method, const SSServices* services) {
   if (const i32 status = check<T>(task, method)) return status;
-  const i64 p = integer(*task, task->dimension);
+  const i64 p = variable_count(*task);
   const double epsilon = *static_cast<const T*>(task->stream_params);
   if (const i32 status = (task->stream_state ? check_state : create_state)(*task, p, epsilon)) return status;
   if (const i32 status = add<T>(*task, services)) return status;

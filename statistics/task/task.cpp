@@ -11,6 +11,7 @@ namespace {
 template <class T>
 i32 new_task(SSTask** handle, SSIntegers p, SSIntegers n, SSIntegers x_storage, const T* x, const T* weights,
              SSIntegers variable_selection, i32 integer_width) {
+  if (!handle) return SS_ERR_NULL_TASK;
   SSTask task{};
   task.integer_width = integer_width;
   task.kind = 2;

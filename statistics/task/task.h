@@ -11,6 +11,12 @@ inline i64 integer(const SSTask& task, SSIntegers parameter, i64 i = 0) {
   return task.integer_width ? static_cast<const i64*>(parameter)[i] : static_cast<const i32*>(parameter)[i];
 }
 
+inline i64 integer_or_zero(const SSTask& task, SSIntegers parameter) {
+  return parameter ? integer(task, parameter) : 0;
+}
+inline i64 variable_count(const SSTask& task) { return integer_or_zero(task, task.dimension); }
+inline i64 observation_count(const SSTask& task) { return integer_or_zero(task, task.observation_count); }
+
 // Is variable i to be processed? Of its entry only the low 32 bits count.
 inline bool is_selected(const SSTask& task, i64 i) {
   return !task.variable_selection || i32(integer(task, task.variable_selection, i)) != 0;

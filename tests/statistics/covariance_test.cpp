@@ -1,29 +1,15 @@
-#include <gtest/gtest.h>
-
 #include <cmath>
 #include <functional>
 #include <random>
 #include <vector>
 
-#include "core_controls.h"
-#include "statistics/task/task.h"
+#include "statistics/fixture.h"
 
 namespace {
 
-template <class T> struct Routines;
-#define SS_ROUTINES(P, T)                                              \
-  template <> struct Routines<T> {                                     \
-    static constexpr auto parametrize = _kiv##P##SSCorParametrization; \
-    static constexpr auto partial = _kiv##P##SSPartialCovariance;      \
-    static constexpr auto pooled = _kiv##P##SSPooledCovariance;        \
-  };
-SS_PRECISIONS(SS_ROUTINES)
-
-template <class T> struct Covariance : testing::Test, Routines<T> {
+template <class T> struct Covariance : StatisticsTest<T> {
   static constexpr double tolerance = sizeof(T) == 4 ? 2e-5 : 1e-12;
-  ~Covariance() { EXPECT_EQ(core_live_blocks(), 0); }
 };
-using Precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(Covariance, Precisions);
 
 // Each storage's place of element (i, j), or -1 for one that it doesn't hold.
@@ -165,6 +151,23 @@ TYPED_TEST(Covariance, PartialIsWhatEliminationLeaves) {
   }
 }
 
+TYPED_TEST(Covariance, PartialCorrelationAtAnyScale) {
+  using T = TypeParam;
+  const i32 p = 3, full = SS_MATRIX_FULL, roles[] = {1, 1, -1};
+  for (T scale : {std::numeric_limits<T>::max() / 64, std::numeric_limits<T>::min() * 64}) {
+    T covariance[] = {5, 3, 1, 3, 5, 1, 1, 1, 1}, correlation[4];
+    for (T& element : covariance) element *= scale;
+    SSTask task{};
+    task.dimension = &p;
+    task.partial_indices = roles;
+    task.covariance = covariance;
+    task.partial_correlation = correlation;
+    task.covariance_storage = task.partial_correlation_storage = &full;
+    ASSERT_EQ(this->partial(&task, SS_EST_PARTIAL_CORRELATION, SS_METHOD_FAST, nullptr), SS_OK);
+    EXPECT_NEAR(correlation[1], 0.5, this->tolerance) << scale;
+  }
+}
+
 TYPED_TEST(Covariance, PartialRefusesWhatIsMissing) {
   using T = TypeParam;
   const i32 zero = 0, two = 2, full = 0, kept_only[] = {1, 0}, fixed_only[] = {-1, 2}, roles[] = {1, -1};
@@ -267,7 +270,7 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
           double weight = 0, divisor = 0;
           for (i64 k = 0, order = 0; k < g; ++k) {
             const Moments& m = moments[k];
-            weight += m.weight, divisor += m.divisor();
+            weight += m.weight, divisor += m.weight > 0 ? m.divisor() : 0;
             if (!group_selection[k]) continue;
             expect(
                 &expected_means[order * p], &expected_covariances[order * size],
@@ -294,6 +297,7 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
           task.pooled_mean = pooled_mean.data(), task.pooled_covariance = pooled_covariance.data();
           task.group_means = means.data(), task.group_covariances = covariances.data();
           core_set_threads(4);
+          core_shuffle_items(1);
           ASSERT_EQ(this->pooled(&task, everything, 0x3, core_services()), SS_OK);
           expect_near(means, expected_means, this->tolerance);
           expect_near(covariances, expected_covariances, 50 * this->tolerance);
@@ -309,12 +313,40 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
       }
     }
   }
-  core_set_threads(0);
+}
+
+// Each group is copies of {1, 3} or of {10, 14}, and of an infinity without weight. Even groups stay unused.
+TYPED_TEST(Covariance, PooledOfManyObservationsAndAnyWeights) {
+  using T = TypeParam;
+  const T huge = std::sqrt(std::numeric_limits<T>::max()) * 3;
+  for (auto [group_count, copies] : {std::pair<i64, i64>{2, 1}, {2, 500'000}, {500'000, 1}}) {
+    for (T weight : {T(0.1), huge, 1 / huge / 1e6f}) {
+      std::vector<T> x, weights;
+      std::vector<i64> groups;
+      for (i64 k = 0; k < group_count * copies; ++k) {
+        x.insert(x.end(), {T(k % 2 ? 1010.125 : 1001.125), infinity<T>, T(k % 2 ? 1014.125 : 1003.125)});
+        weights.insert(weights.end(), {weight, 0, weight});
+        groups.insert(groups.end(), 3, 2 * (k % group_count) + 1);
+      }
+      const i64 p = 1, n = std::ssize(x);
+      T mean, covariance;
+      SSTask task{};
+      set_data(task, p, n, rows, x.data());
+      task.weights = weights.data();
+      task.group_indices = groups.data();
+      task.pooled_mean = &mean;
+      task.pooled_covariance = &covariance;
+      task.pooled_storage = &SS_MATRIX_FULL;
+      ASSERT_EQ(this->pooled(&task, SS_EST_POOLED_COVARIANCE, SS_METHOD_ONE_PASS, core_services()), SS_OK);
+      EXPECT_NEAR(mean, 1007.125, 1e-3) << n << " weights of " << weight;
+      EXPECT_NEAR(covariance, 5.0 * copies / (2 * copies - 1), 1e-4) << n << " weights of " << weight;
+    }
+  }
 }
 
 TYPED_TEST(Covariance, OfGroupsRefusesWhatIsMissing) {
   using T = TypeParam;
-  const i32 p = 1, n = 2, none = 1, rows = SS_STORAGE_ROWS, full = 0, zero = 0;
+  const i32 p = 1, n = 2, none = 1, full = 0, zero = 0;
   const i32 negative_group[] = {0, -1}, groups[] = {0, 0}, wrong_selection[] = {2}, selection[] = {1};
   const T x[] = {1, 3};
   T results[4] = {5, 5, 5, 5};

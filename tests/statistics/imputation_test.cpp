@@ -236,6 +236,17 @@ TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
   }
 }
 
+// Two values, so that roundings don't cancel. The prior stops the call after its first estimate, as above.
+TEST(Imputation, SumsOfManyFloatsDontDrift) {
+  std::vector<double> rows(6'000'000);
+  for (std::size_t j = 0; j < rows.size(); ++j) rows[j] = j % 2 ? 1.1f : -1.1f;
+  Problem<float> problem(
+      1, rows, [](i64, i64 j) { return j < 2; }, 1, 1);
+  problem.prior = {0, 0, 0, -1e9};
+  ASSERT_EQ(problem.run(), SS_ERR_POSTERIOR_SCALE);
+  EXPECT_NEAR(problem.estimates[1], 1.21, 1e-5);
+}
+
 template <class T> bool same_bits(const std::vector<T>& a, const std::vector<T>& b) {
   return a.size() == b.size() && std::memcmp(a.data(), b.data(), a.size() * sizeof(T)) == 0;
 }

@@ -1,35 +1,17 @@
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <limits>
 #include <numeric>
 #include <random>
 #include <vector>
 
-#include "core_controls.h"
-#include "statistics/task/task.h"
+#include "statistics/fixture.h"
 
 namespace {
 
-constexpr i64 rows = SS_STORAGE_ROWS, columns = SS_STORAGE_COLUMNS;
 constexpr u64 both = SS_EST_QUANTILES | SS_EST_ORDER_STATISTICS;
 
-template <class T> struct Routines;
-#define SS_ROUTINES(P, T)                                       \
-  template <> struct Routines<T> {                              \
-    static constexpr auto quantiles = _kiv##P##SSQuantiles;     \
-    static constexpr auto weighted_median = _kiv##P##SSWMedian; \
-    static constexpr auto create = __kiv##P##SSNewTask;         \
-    static constexpr auto stream = _kiv##P##SSStreamQuantiles;  \
-  };
-SS_PRECISIONS(SS_ROUTINES)
-
-template <class T> struct Quantiles : testing::Test, Routines<T> {
-  ~Quantiles() { EXPECT_EQ(core_live_blocks(), 0); }
-};
-using Precisions = testing::Types<float, double>;
+template <class T> struct Quantiles : StatisticsTest<T> {};
 TYPED_TEST_SUITE(Quantiles, Precisions);
 
 template <class T> T quantile(const std::vector<T>& sorted, T order) {
@@ -91,7 +73,6 @@ TYPED_TEST(Quantiles, LieBetweenSortedNeighbours) {
 // Values that a sample tells nothing about, infinite ones, and missing ones, which come first.
 TYPED_TEST(Quantiles, OfUnusualValues) {
   using T = TypeParam;
-  const T infinity = std::numeric_limits<T>::infinity(), missing = -std::numeric_limits<T>::quiet_NaN();
   const i32 p = 1, n = 200'000, layout = rows, two = 2;
   std::vector<T> x(n, T(5));
   for (i32 i = 0; i < n; i += 64) x[i] = -1;
@@ -107,13 +88,47 @@ TYPED_TEST(Quantiles, OfUnusualValues) {
   };
   EXPECT_EQ(find(0.5), 5);
   EXPECT_EQ(find(0), -1);
-  std::fill(x.begin() + n / 4, x.end(), infinity);
-  EXPECT_EQ(find(1), infinity);
-  EXPECT_EQ(find(0.5), infinity);
+  std::fill(x.begin() + n / 4, x.end(), infinity<T>);
+  EXPECT_EQ(find(1), infinity<T>);
+  EXPECT_EQ(find(0.5), infinity<T>);
   EXPECT_EQ(find(T(0.125)), 5);
-  std::fill(x.begin() + n / 4, x.end(), missing);
+  std::fill(x.begin() + n / 4, x.end(), SS_MISSING_VALUE<T>);
   EXPECT_EQ(find(1), 5);
   EXPECT_TRUE(std::isnan(find(0.5)));
+}
+
+template <class T> T quantile_of(const std::vector<T>& x, T order, const std::vector<T>& weights = {}) {
+  const i64 one = 1, n = std::ssize(x);
+  T result = -1;
+  SSTask task{};
+  set_data(task, one, n, rows, x.data());
+  task.weights = weights.data();
+  task.quantile_order_count = &one;
+  task.quantile_orders = &order;
+  task.quantiles = &result;
+  const auto entry = weights.empty() ? Routines<T>::quantiles : Routines<T>::weighted_median;
+  EXPECT_EQ(entry(&task, SS_EST_QUANTILES, SS_METHOD_FAST, core_services()), SS_OK);
+  return result;
+}
+
+TYPED_TEST(Quantiles, LieBetweenNeighboursOfAnySize) {
+  using T = TypeParam;
+  const T huge = std::numeric_limits<T>::max(), tiny = std::numeric_limits<T>::min();
+  EXPECT_EQ(quantile_of<T>({-huge, huge}, 0.5), 0);
+  EXPECT_EQ(quantile_of<T>({-infinity<T>, 1}, 0.5), -infinity<T>);
+  EXPECT_EQ(quantile_of<T>({huge, huge}, 0.5, {1, 1}), huge);
+  EXPECT_EQ(quantile_of<T>({0, huge}, 0.75, {100, 100}), huge / 2);
+  EXPECT_EQ(quantile_of<T>({0, 2 * tiny}, 0.75, {0x1p-40, 0x1p-40}), tiny);
+}
+
+// Positions and sums of weights that a float doesn't hold.
+TEST(Quantiles, OfManyFloats) {
+  std::vector<float> x((1 << 24) + 2);
+  x[5] = 1;
+  EXPECT_EQ(quantile_of(x, 1.0f), 1);
+  x.resize(1'000'001);
+  std::iota(x.begin(), x.end(), 0.0f);
+  EXPECT_NEAR(quantile_of(x, 0.5f, std::vector(x.size(), 0.1f)), 500'000, 1);
 }
 
 TYPED_TEST(Quantiles, RefuseWhatIsMissing) {
@@ -172,6 +187,9 @@ TYPED_TEST(Quantiles, OfWeightedValues) {
       {{1, 2, 3}, {0, 1, 1}, 0.5, 2},
       {{1, 2, 3, 4}, {1, 1, 0, 2}, 0.5, 3},  // the value without weight is no neighbour
       {{7, 6}, {1, 1}, 0, 6},
+      {{7, -infinity<T>, 6, infinity<T>}, {1, 0, 1, 0}, 0, 6},  // nor is it an end
+      {{7, -infinity<T>, 6, infinity<T>}, {1, 0, 1, 0}, 1, 7},
+      {{9, not_a_number<T>, 1, 3, 2}, {1, 0, 1, 1, 2}, 0.25, T(1.125)},
       {{7, 6, 9}, {T(0.1), T(0.7), T(0.1)}, 1, 9},
       {{8, 6, 7, 9}, {0, 0, 0, 0}, 0.5, 7.5},
       {{8, 6, 7}, {0, 0, 0}, 0.5, 6},

@@ -1,5 +1,3 @@
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <cmath>
 #include <functional>
@@ -7,35 +5,14 @@
 #include <random>
 #include <vector>
 
-#include "core_controls.h"
 #include "qor/pux_service.h"
-#include "qor/ss_primitives.h"
-#include "statistics/task/task.h"
+#include "statistics/fixture.h"
 
 namespace {
 
-constexpr i64 rows = SS_STORAGE_ROWS, columns = SS_STORAGE_COLUMNS;
-
-template <class T> struct Routines;
-#define SS_ROUTINES(P, T)                                          \
-  template <> struct Routines<T> {                                 \
-    static constexpr auto deviations = _kiv##P##SSMAD;             \
-    static constexpr auto distances = _kiv##P##SSMahDistance;      \
-    static constexpr auto outliers = _kiv##P##SSOutliersDetection; \
-    static constexpr auto robust = _kiv##P##SSRobustCovariance;    \
-    static constexpr auto test_rank = __kiv##P##TestCovRank;       \
-    static constexpr auto invert = __kiv##P##InvCov;               \
-  };
-SS_PRECISIONS(SS_ROUTINES)
-
-template <class T> struct Robust : testing::Test, Routines<T> {
+template <class T> struct Robust : StatisticsTest<T> {
   static constexpr double tolerance = sizeof(T) == 4 ? 2e-4 : 1e-11;
-  ~Robust() {
-    core_set_threads(0), core_shuffle_items(0);
-    EXPECT_EQ(core_live_blocks(), 0);
-  }
 };
-using Precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(Robust, Precisions);
 
 // A task and its observations: normal ones, each variable correlated with the one before, and the first `outliers`
@@ -284,6 +261,96 @@ TYPED_TEST(Robust, FindsOutliers) {
   }
 }
 
+// The weights that BACON gives, from a start or by its defaults.
+template <class T> std::vector<T> bacon(Data<T>& task, int start = 0) {
+  const T parameters[] = {T(start), T(0.05), T(0.005)};
+  const i64 count = start ? 3 : 0;
+  std::vector<T> weights(task.n, T(-1));
+  task.outlier_params = parameters;
+  task.outlier_param_count = &count;
+  task.outlier_weights = weights.data();
+  EXPECT_EQ(Routines<T>::outliers(&task, 0, SS_METHOD_BACON, core_services()), SS_OK);
+  return weights;
+}
+
+// Ten observations of mean 0 and variance 10/9, and one more, which is an outlier from
+// (1 + (p + 1) / (n - p) + 2 / (n - 1 - 3 p)) chi on: chi is 1.96 for the default alpha.
+TYPED_TEST(Robust, OutliersBeginAtTheirLimit) {
+  using T = TypeParam;
+  const double limit = (1 + 2.0 / 10 + 2.0 / 7) * 1.959964 * std::sqrt(10.0 / 9);
+  for (double factor : {0.999, 1.001}) {
+    Data<T> task(1, 11, rows);
+    for (i64 j = 0; j < 10; ++j) task.x[j] = T(j < 4 ? -1 : j < 8 ? 1 : 0) * T(std::sqrt(1.25));
+    task.x[10] = T(factor * limit);
+    EXPECT_EQ(bacon(task)[10], factor < 1) << factor;
+  }
+}
+
+TYPED_TEST(Robust, OutliersAreTheSameAtAnyScale) {
+  using T = TypeParam;
+  for (i64 p : {1, 2, 3, 4}) {
+    Data<T> task(p, 200, columns, 30);
+    const std::vector<T> x = task.x, expected = bacon(task);
+    for (int exponent : {std::numeric_limits<T>::max_exponent / 3, std::numeric_limits<T>::min_exponent / 3}) {
+      std::transform(x.begin(), x.end(), task.x.begin(), [=](T v) { return std::ldexp(v, exponent); });
+      const std::vector<T> weights = bacon(task);
+      EXPECT_EQ(std::count(weights.begin(), weights.begin() + 30, 0), 30) << p << " variables of 2^" << exponent;
+      EXPECT_NEAR(std::count(weights.begin(), weights.end(), 0), std::count(expected.begin(), expected.end(), 0), 5);
+    }
+  }
+}
+
+template <class T>
+constexpr T wild_values[] = {std::numeric_limits<T>::max() / 4, infinity<T>, -infinity<T>, not_a_number<T>,
+                             -not_a_number<T>};
+
+TYPED_TEST(Robust, WildValuesAreOutliers) {
+  using T = TypeParam;
+  for (i64 p : {1, 3, 5}) {
+    for (int start : {SS_BACON_INIT_MAHALANOBIS, SS_BACON_INIT_MEDIAN}) {
+      for (T wild : wild_values<T>) {
+        Data<T> task(p, 200, rows);
+        if (p == 3) task.weigh();
+        task.x[0] = task.x.back() = T(1e4) * (std::signbit(wild) ? -1 : 1);
+        const std::vector<T> expected = bacon(task);
+        task.x[0] = task.x.back() = wild;
+        const std::vector<T> weights = bacon(task, start);
+        EXPECT_EQ(weights[0] + weights.back(), 0) << wild;
+        EXPECT_NEAR(std::count(weights.begin(), weights.end(), 0), std::count(expected.begin(), expected.end(), 0), 3)
+            << wild;
+      }
+    }
+  }
+}
+
+// Many of the observations in the middle are the same.
+TYPED_TEST(Robust, OutliersAmongWholeNumbers) {
+  using T = TypeParam;
+  for (i64 p : {1, 2}) {
+    Data<T> task(p, 3000, columns, 100);
+    for (T& value : task.x) value = std::round(value);
+    const std::vector<T> weights = bacon(task);
+    EXPECT_EQ(std::count(weights.begin(), weights.begin() + 100, 0), 100);
+    EXPECT_LT(std::count(weights.begin(), weights.end(), 0), 750);  // a fifth of the others goes too
+  }
+}
+
+// Be they in the middle of the others or nowhere.
+TYPED_TEST(Robust, OutliersIgnoreWhatHasNoWeight) {
+  using T = TypeParam;
+  for (int start : {SS_BACON_INIT_MAHALANOBIS, SS_BACON_INIT_MEDIAN}) {
+    Data<T> some(2, 60, columns, 3), more(2, 120, columns, 3);
+    some.weigh();
+    more.weigh();
+    std::fill(more.weights.begin() + 60, more.weights.end(), T(0));
+    std::fill(more.x.begin() + 120, more.x.end(), T(3));
+    more.x.back() = not_a_number<T>;
+    std::vector<T> expected = bacon(some, start);
+    expected.resize(120);
+    EXPECT_EQ(bacon(more, start), expected);
+  }
+}
+
 TYPED_TEST(Robust, OutliersRefuseWhatIsMissing) {
   using T = TypeParam;
   Data<T> task(3, 14, 0);
@@ -304,8 +371,8 @@ TYPED_TEST(Robust, OutliersRefuseWhatIsMissing) {
   Data<T> all(3, 100, rows);
   all.outlier_weights = weights.data();
   expect_no_memory([&] { return this->outliers(&all, 0, SS_METHOD_BACON, core_services()); });
-  std::fill(all.x.begin(), all.x.end(), T(1));
-  EXPECT_LT(this->outliers(&all, 0, SS_METHOD_BACON, core_services()), 0);
+  std::fill(all.x.begin(), all.x.end(), T(0));
+  EXPECT_EQ(this->outliers(&all, 0, SS_METHOD_BACON, core_services()), SS_ERR_COVARIANCE_RANK);
 }
 
 template <class T> struct RobustData : Data<T> {
@@ -393,6 +460,46 @@ TYPED_TEST(Robust, CovarianceInItsForms) {
     }
     core_set_threads(0);
   }
+}
+
+// How far away an outlier lies makes no difference.
+TYPED_TEST(Robust, CovarianceStandsWildValues) {
+  using T = TypeParam;
+  for (i64 p : {1, 3, 5}) {
+    auto covariance_with = [&](T outlier) {
+      RobustData<T> task(p, 300, columns, 0);
+      for (i64 j = 0; j < 300; j += 30) task.x[task.place(j / 30 % p, j)] = outlier;
+      EXPECT_EQ(this->robust(&task, 0, SS_METHOD_TBS, core_services()), SS_OK) << outlier;
+      return task.covariance;
+    };
+    const std::vector<T> expected = covariance_with(1000);
+    for (T wild : wild_values<T>) {
+      const std::vector<T> found = covariance_with(wild);
+      for (i64 i = 0; i < p * p; ++i) EXPECT_NEAR(found[i], expected[i], 0.02 * expected.back()) << p << ' ' << wild;
+    }
+  }
+}
+
+// The same observations as floats and as doubles.
+TEST(Robust, ManyFloatsGiveWhatDoublesGive) {
+  const i64 n = 2'000'000;
+  RobustData<float> floats(1, n, rows, 0);
+  RobustData<double> doubles(1, n, rows, 0);
+  for (i64 j = 0; j < n; ++j) doubles.x[j] = floats.x[j] += 100;
+  core_set_threads(1);
+  auto find = []<class T>(RobustData<T>& task) {
+    T deviation = 0;
+    task.mean_abs_deviation = &deviation;
+    task.parameters[3] = 2;
+    EXPECT_EQ(Routines<T>::deviations(&task, SS_EST_MEAN_ABS_DEVIATION, SS_METHOD_FAST, core_services()), SS_OK);
+    EXPECT_EQ(Routines<T>::robust(&task, 0, SS_METHOD_TBS, core_services()), SS_OK);
+    const std::vector<T> weights = bacon(task);
+    const double outliers = double(std::count(weights.begin(), weights.end(), 0)) / n;
+    return std::vector<double>{deviation, task.mean[0], task.covariance[0], outliers};
+  };
+  const std::vector<double> found = find(floats), expected = find(doubles);
+  for (int k = 0; k < 4; ++k) EXPECT_NEAR(found[k], expected[k], k == 1 ? 1e-4 : k == 3 ? 1e-3 : 2e-5) << k;
+  core_set_threads(0);
 }
 
 TYPED_TEST(Robust, CovarianceRefusesWhatIsMissing) {

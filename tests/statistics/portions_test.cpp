@@ -1,0 +1,157 @@
+// Basic statistics of data in portions: they are those of all data at once, or the call is refused.
+#include "statistics/basic_problem.h"
+
+namespace {
+
+template <class T> struct Portions : StatisticsTest<T> {};
+TYPED_TEST_SUITE(Portions, Precisions);
+
+// Runs the portions that end at `ends`, and returns the first error.
+template <class T> i32 run_portions(Problem<T>& q, std::initializer_list<i64> ends, u64 estimates, u64 method) {
+  std::fill(q.arrays.begin(), q.arrays.end(), q.untouched);
+  q.accumulated = {0, 0};
+  if (method == SS_METHOD_TWO_PASS) q.give_means();
+  i64 first = 0;
+  for (i64 end : ends) {
+    if (const i32 status = q.run_portion(first, end, estimates, method)) return status;
+    first = end;
+  }
+  return SS_OK;
+}
+
+// All estimates together, and each alone. The first portions are one observation and some more like it; with weights,
+// the very first has no weight.
+TYPED_TEST(Portions, GiveWhatOneCallGives) {
+  using T = TypeParam;
+  std::vector<u64> requests = {all_estimates, SS_EST_CORRELATION | SS_EST_KURTOSIS};
+  for (u64 bits = all_estimates; bits; bits &= bits - 1) requests.push_back(bits & -bits);
+  for_all_ways([&](i64 layout, bool weighted, u64 method) {
+    Problem<T> q(3, 2000, layout, weighted);
+    if (weighted) q.weights[3] = T(0.7);
+    for (i64 j = 0; j < 8; ++j) q.x[q.place(1, j)] = 4;
+    for (u64 estimates : requests) {
+      SCOPED_TRACE(testing::Message() << "estimates " << estimates);
+      ASSERT_EQ(run_portions(q, {1, 4, 5, 8, 700, 2000}, estimates, method), SS_OK);
+      expect_results(q, estimates, error_of(method));
+    }
+  });
+}
+
+// A central sum goes on from the lower ones in either form, and from what the task keeps if it has no arrays for them.
+TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
+  using T = TypeParam;
+  const T offset = sizeof(T) == 4 ? 300 : 1e6;
+  SSArray SSTask::*const lower[] = {&SSTask::central_sum_2, &SSTask::central_sum_3, &SSTask::central_moment_2,
+                                    &SSTask::central_moment_3};
+  for (unsigned missing = 0; missing < 16; ++missing) {
+    for (u64 estimate : {SS_EST_KURTOSIS, SS_EST_CENTRAL_MOMENT_4, SS_EST_CENTRAL_SUM_3, SS_EST_CENTRAL_SUM_4}) {
+      SCOPED_TRACE(testing::Message() << "estimate " << estimate << ", missing arrays " << missing);
+      Problem<T> q(2, 2000, columns, false, offset);
+      for (int k = 0; k < 4; ++k) {
+        if (missing >> k & 1) q.task.*lower[k] = nullptr;
+      }
+      const bool has_2 = q.task.central_sum_2 || q.task.central_moment_2,
+                 has_3 = q.task.central_sum_3 || q.task.central_moment_3;
+      i32 expected = SS_OK;
+      if (estimate == SS_EST_KURTOSIS && !q.task.central_moment_2) expected = SS_ERR_CENTRAL_MOMENT_2;
+      if (estimate == SS_EST_CENTRAL_SUM_4 && !has_3) expected = SS_ERR_CENTRAL_SUM_3;
+      if (estimate & (SS_EST_CENTRAL_SUM_3 | SS_EST_CENTRAL_SUM_4) && !has_2) expected = SS_ERR_CENTRAL_SUM_2;
+      if (estimate == SS_EST_CENTRAL_SUM_3 && !q.task.central_sum_3) expected = SS_ERR_CENTRAL_SUM_3;
+      ASSERT_EQ(run_portions(q, {1, 3, 700, 2000}, estimate, SS_METHOD_ONE_PASS), expected);
+      if (expected == SS_OK) expect_results(q, estimate, 100 * offset);
+    }
+  }
+}
+
+// A new task with the same arrays has only the raw moments in place of a missing order, and nothing of a single
+// observation's distance from a given mean.
+TYPED_TEST(Portions, InANewTaskNeedResultsThatTellEnough) {
+  using T = TypeParam;
+  const struct {
+    T offset;
+    i64 first;
+    u64 estimate, method;
+    i32 status;
+  } cases[] = {
+      {2, 50, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS, SS_OK},
+      {1e5, 50, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS, SS_ERR_CENTRAL_SUM_3},
+      {2, 1, SS_EST_CORRELATION, SS_METHOD_ONE_PASS, SS_OK},
+      {2, 1, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS, SS_OK},
+      {2, 1, SS_EST_COVARIANCE, SS_METHOD_TWO_PASS, SS_ERR_CROSS_PRODUCT},
+      {2, 1, SS_EST_VARIATION, SS_METHOD_TWO_PASS, SS_ERR_CENTRAL_SUM_2},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Problem<T> q(2, 200, rows, false, c.offset);
+    q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
+    ASSERT_EQ(run_portions(q, {c.first}, c.estimate, c.method), SS_OK);
+    q.forget();
+    ASSERT_EQ(q.run_portion(c.first, q.n, c.estimate, c.method), c.status);
+    if (c.status == SS_OK) expect_results(q, c.estimate, 2000);
+  }
+}
+
+// Each two-pass call may be given the mean so far, whatever the task was used for before.
+TYPED_TEST(Portions, FollowAMeanThatMoves) {
+  using T = TypeParam;
+  const u64 estimates = SS_EST_KURTOSIS | SS_EST_COVARIANCE;
+  for (u64 first_method : methods) {
+    Problem<T> q(3, 200, columns, true);
+    std::fill_n(q.array(&SSTask::mean), 3, T(50));
+    ASSERT_EQ(q.run_portion(0, 200, estimates, SS_METHOD_TWO_PASS), SS_OK);
+    q.accumulated = {0, 0};
+    q.n = 20;
+    q.give_means();
+    ASSERT_EQ(q.run_portion(0, 20, estimates, first_method), SS_OK);
+    q.n = 200;
+    if (first_method == SS_METHOD_TWO_PASS) q.give_means();
+    const T mean = *q.array(&SSTask::mean);
+    ASSERT_EQ(q.run_portion(20, 200, estimates, SS_METHOD_TWO_PASS), SS_OK);
+    if (first_method == SS_METHOD_TWO_PASS) expect_results(q, estimates, 2000);
+    const Sums s = q.sums(0);
+    const long double about_mean = (s.central[2] + s.w * (s.mean() - mean) * (s.mean() - mean)) / (s.w - s.w2 / s.w);
+    EXPECT_NEAR(*q.array(&SSTask::covariance), about_mean, 1e-4);
+  }
+}
+
+TYPED_TEST(Portions, OfACorrelationAtAnyScale) {
+  using T = TypeParam;
+  for (int exponent : {std::numeric_limits<T>::min_exponent / 3, std::numeric_limits<T>::max_exponent / 3}) {
+    Problem<T> q(3, 200, rows, false);
+    for (T& value : q.x) value = std::ldexp(value, exponent);
+    ASSERT_EQ(run_portions(q, {100, 200}, SS_EST_CORRELATION, SS_METHOD_FAST), SS_OK);
+    expect_results(q, SS_EST_CORRELATION, 2000);
+  }
+}
+
+TYPED_TEST(Portions, NeedWeightsThatAreNumbers) {
+  using T = TypeParam;
+  const T huge = std::sqrt(std::numeric_limits<T>::max()) * 2;
+  for (T weight : {T(-1), not_a_number<T>, huge, 1 / huge / huge}) {
+    Problem<T> q(1, 20, rows, true);
+    std::fill_n(q.weights.begin(), 10, weight);
+    EXPECT_EQ(run_portions(q, {10, 20}, SS_EST_COVARIANCE, SS_METHOD_FAST), SS_ERR_ACCUMULATED_WEIGHTS) << weight;
+  }
+}
+
+// With more variables a task can start anew, but not go on.
+TYPED_TEST(Portions, HaveOneDimension) {
+  using T = TypeParam;
+  const i64 p = 100'000, one = 1;
+  std::vector<T> x(p, 3), mean(p, 1), sums(p), accumulated(2);
+  SSTask* task;
+  ASSERT_EQ(this->create(&task, &one, &one, &rows, x.data(), nullptr, nullptr, 1), SS_OK);
+  task->mean = mean.data();
+  task->central_sum_2 = sums.data();
+  task->accumulated_weights = accumulated.data();
+  auto run = [&] { return this->basic(task, SS_EST_CENTRAL_SUM_2, SS_METHOD_TWO_PASS, core_services()); };
+  EXPECT_EQ(run(), SS_OK);
+  task->dimension = &p;
+  EXPECT_EQ(run(), SS_ERR_DIMENSION);
+  accumulated = {0, 0};
+  EXPECT_EQ(run(), SS_OK);
+  EXPECT_EQ(sums.back(), 4);
+  __kivSSDeleteTask(&task);
+}
+
+}  // namespace
