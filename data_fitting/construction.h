@@ -1,50 +1,75 @@
-// What the constructions share: how they check a task, read its data and write coefficients.
+// What the constructions share: how they check a task, divide it among threads, read its data and write coefficients.
 #pragma once
 #include <cstring>
 
-#include "data_fitting/zq_views.h"
+#include "data_fitting/views.h"
 #include "vector_math/lanes.h"
 
+inline namespace fitting {
+
 // What holds a spline at one end.
-enum class End { not_a_knot, free, first_derivative, second_derivative, periodic, open };
+enum class End { none, not_a_knot, free, first_derivative, second_derivative, periodic };
+enum class Side { left, right };
+
 struct Ends {
   End left, right;
-  bool have_values() const { return left == End::first_derivative || left == End::second_derivative; }
+
+  End at(Side side) const { return side == Side::left ? left : right; }
+  bool are_periodic() const { return left == End::periodic; }
+  bool are_derivatives() const { return left == End::first_derivative || left == End::second_derivative; }
 };
 
-// Takes a boundary condition apart; false when it isn't one of a cubic spline's.
-inline bool ends_of(i64 bc_type, Ends& ends) {
+// Takes a boundary condition apart. Both ends are `none` if it isn't one of a cubic spline's.
+inline Ends ends_of(i64 bc_type) {
   switch (bc_type) {
     case ZQ_BC_NOT_A_KNOT:
-      ends = {End::not_a_knot, End::not_a_knot};
-      return true;
+      return {End::not_a_knot, End::not_a_knot};
     case ZQ_BC_FREE_END:
-      ends = {End::free, End::free};
-      return true;
+      return {End::free, End::free};
     case ZQ_BC_1ST_1ST:
-      ends = {End::first_derivative, End::first_derivative};
-      return true;
+      return {End::first_derivative, End::first_derivative};
     case ZQ_BC_1ST_2ND:
-      ends = {End::first_derivative, End::second_derivative};
-      return true;
+      return {End::first_derivative, End::second_derivative};
     case ZQ_BC_2ND_1ST:
-      ends = {End::second_derivative, End::first_derivative};
-      return true;
+      return {End::second_derivative, End::first_derivative};
     case ZQ_BC_2ND_2ND:
-      ends = {End::second_derivative, End::second_derivative};
-      return true;
+      return {End::second_derivative, End::second_derivative};
     case ZQ_BC_PERIODIC:
-      ends = {End::periodic, End::periodic};
-      return true;
+      return {End::periodic, End::periodic};
     default:
-      return false;
+      return {End::none, End::none};
   }
+}
+
+// The derivative that the caller gives at one end.
+template <class T> T boundary_value(const SplineTask<T>& task, Side side) {
+  return task.bc[side == Side::left ? 0 : 1];
 }
 
 // Refuses a task without the arrays that every construction reads and writes.
 template <class T> i32 check_arrays(const SplineTask<T>& task) {
   if (!has_values(task)) return ZQ_ERR_Y;
   return all_present(task.coeff, function_count(task)) ? ZQ_OK : ZQ_ERR_COEFF;
+}
+
+// What the constructions of cubics differ in when they check a task.
+struct CubicNeeds {
+  i64 min_nx;
+  bool inner_derivatives = false;      // in ic; and in bc[0] the one at periodic ends
+  bool condition_is_optional = false;  // ZQ_BC_NONE will do
+};
+
+// The first refusal, or ZQ_OK.
+template <class T> i32 check_cubic(const SplineTask<T>& task, CubicNeeds needs) {
+  if (task.nx < needs.min_nx) return ZQ_ERR_NX;
+  if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
+  const Ends ends = ends_of(task.bc_type);
+  if (ends.left == End::none && !(needs.condition_is_optional && task.bc_type == ZQ_BC_NONE)) return ZQ_ERR_BC_TYPE;
+  // Two types must come with a value for periodic ends, also where the construction reads none.
+  const bool periodic_value = needs.inner_derivatives || task.type == ZQ_TYPE_STANDARD || task.type == ZQ_TYPE_HERMITE;
+  if (!task.bc && (ends.are_derivatives() || (ends.are_periodic() && periodic_value))) return ZQ_ERR_BC;
+  if (const i32 refusal = check_arrays(task)) return refusal;
+  return needs.inner_derivatives && !task.ic ? ZQ_ERR_IC : ZQ_OK;
 }
 
 // Does the function end with the value it starts with?
@@ -58,6 +83,33 @@ template <class T> bool are_closed(const SplineTask<T>& task) {
   }
   return true;
 }
+
+// The intervals begin .. end - 1 of some functions: one item of a threaded construction.
+struct Tile {
+  i64 first_function, end_function;
+  i64 begin, end;
+};
+
+// Cuts the intervals begin .. end - 1 of all functions into tiles of up to `length` intervals.
+class Tiling {
+  static constexpr i64 functions_per_tile = 4;
+  i64 functions_, begin_, end_, length_, tiles_per_function_;
+
+ public:
+  Tiling(i64 functions, i64 begin, i64 end, i64 length)
+      : functions_(functions),
+        begin_(begin),
+        end_(end),
+        length_(length),
+        tiles_per_function_(std::max<i64>((end - begin + length - 1) / length, 1)) {}
+
+  i64 count() const { return (functions_ + functions_per_tile - 1) / functions_per_tile * tiles_per_function_; }
+  Tile operator[](i64 item) const {
+    const i64 function = item / tiles_per_function_ * functions_per_tile;
+    const i64 begin = begin_ + item % tiles_per_function_ * length_;
+    return {function, std::min(function + functions_per_tile, functions_), begin, std::min(begin + length_, end_)};
+  }
+};
 
 // The next n elements, or as many as there are lanes.
 template <class T> Register<T> load_next(const T* p, i64 n, T idle = 0) {
@@ -106,3 +158,5 @@ inline void store_cubics(float* out, i64 n, F8 c0, F8 c1, F8 c2, F8 c3) {
              {_mm256_permute2f128_ps(at0, at1, 0x20), _mm256_permute2f128_ps(at2, at3, 0x20),
               _mm256_permute2f128_ps(at0, at1, 0x31), _mm256_permute2f128_ps(at2, at3, 0x31)});
 }
+
+}  // namespace fitting

@@ -1,30 +1,12 @@
-// Times the cell search of 100,000 sites among 10,000 breakpoints beside GSL's, turn by turn in one run. It prints
-// nanoseconds a site and our time over GSL's.
-#include <benchmark/benchmark.h>
-#include <gsl/gsl_interp.h>
-
-#include <algorithm>
-#include <chrono>
-#include <cmath>
-#include <random>
-#include <vector>
-
-#include "core_controls.h"
-#include "qor/zq_entries.h"
+// The cell search of 100,000 sites among 10,000 breakpoints, beside GSL's in turns.
+#include "fitting_bench.h"
 #include "qor/zq_kernels.h"
 
 namespace {
 
-constexpr i64 nx = 10000, nsite = 100000;
+constexpr i64 nx = 10000, nsite = 100000, block = 64;
 
-double seconds(auto run) {
-  const auto start = std::chrono::steady_clock::now();
-  run();
-  benchmark::ClobberMemory();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-// In blocks of 64 sites, as interpolation searches, or all at once.
+// In blocks of sites, as interpolation searches, or all at once.
 void search(benchmark::State& state, i64 x_hint, i64 site_hint, bool blocks) {
   std::mt19937 random(3);
   std::uniform_real_distribution<double> shift(0, 0.9);
@@ -40,7 +22,6 @@ void search(benchmark::State& state, i64 x_hint, i64 site_hint, bool blocks) {
   qor_zq_kernel_dNewTask1D(&task, nx, x_hint == ZQ_X_UNIFORM ? ends.data() : x.data(), x_hint, 0, nullptr, 0, 0);
   std::vector<i32> cells(nsite);
   std::vector<size_t> gsl_cells(nsite);
-  core_set_threads(1);
   auto ours = [&] {
     if (!blocks) {
       qor_zq_kernel_dZQSearch1D(task, 0, nsite, sites.data(), site_hint, nullptr, cells.data(), nullptr, nullptr,
@@ -48,37 +29,27 @@ void search(benchmark::State& state, i64 x_hint, i64 site_hint, bool blocks) {
       return;
     }
     i32 start = 0;
-    for (i64 i = 0; i < nsite; i += 64) {
+    for (i64 i = 0; i < nsite; i += block) {
       (sorted ? qor_zq_kernel_dZQSortedSearch1D32 : qor_zq_kernel_dZQHybridSearch1D32)(
-          nx, x.data(), std::min<i64>(64, nsite - i), &sites[i], &start, nullptr, task->bucket_count,
-          task->bucket_table, &cells[i], 0, nullptr, nullptr, nullptr, nullptr, task->bucket_scale);
+          nx, x.data(), std::min(block, nsite - i), &sites[i], &start, nullptr, task->bucket_count, task->bucket_table,
+          &cells[i], 0, nullptr, nullptr, nullptr, nullptr, task->bucket_scale);
     }
   };
-  gsl_interp_accel* const accel = gsl_interp_accel_alloc();
-  auto theirs = [&] {
+  auto theirs = [&](gsl_interp_accel* accelerator) {
     for (i64 i = 0; i < nsite; ++i) {
-      gsl_cells[i] = sorted ? gsl_interp_accel_find(accel, x.data(), nx, sites[i])
+      gsl_cells[i] = sorted ? gsl_interp_accel_find(accelerator, x.data(), nx, sites[i])
                             : gsl_interp_bsearch(x.data(), sites[i], 0, nx - 1);
     }
   };
-  double own = 0, gsl = 0;
-  for (auto _ : state) {
-    const double time = seconds(ours);
-    own += time;
-    gsl += seconds(theirs);
-    state.SetIterationTime(time);
-  }
-  state.counters["ns"] = own / double(state.iterations()) / nsite * 1e9;
-  state.counters["/gsl"] = own / gsl;
-  gsl_interp_accel_free(accel);
+  time_beside_gsl(state, "ns/site", nsite, ours, theirs);
   qor_zq_kernel_DeleteTask(&task);
 }
 
-BENCHMARK_CAPTURE(search, sorted, 0, ZQ_SITES_SORTED, false)->UseManualTime();
-BENCHMARK_CAPTURE(search, sorted_blocks, 0, ZQ_SITES_SORTED, true)->UseManualTime();
-BENCHMARK_CAPTURE(search, unsorted, 0, 0, false)->UseManualTime();
-BENCHMARK_CAPTURE(search, unsorted_blocks, 0, 0, true)->UseManualTime();
-BENCHMARK_CAPTURE(search, quasi_uniform, ZQ_X_QUASI_UNIFORM, 0, false)->UseManualTime();
-BENCHMARK_CAPTURE(search, uniform, ZQ_X_UNIFORM, 0, false)->UseManualTime();
+BENCHMARK_CAPTURE(search, sorted, ZQ_NO_HINT, ZQ_SITES_SORTED, false)->UseManualTime();
+BENCHMARK_CAPTURE(search, sorted_blocks, ZQ_NO_HINT, ZQ_SITES_SORTED, true)->UseManualTime();
+BENCHMARK_CAPTURE(search, unsorted, ZQ_NO_HINT, ZQ_NO_HINT, false)->UseManualTime();
+BENCHMARK_CAPTURE(search, unsorted_blocks, ZQ_NO_HINT, ZQ_NO_HINT, true)->UseManualTime();
+BENCHMARK_CAPTURE(search, quasi_uniform, ZQ_X_QUASI_UNIFORM, ZQ_NO_HINT, false)->UseManualTime();
+BENCHMARK_CAPTURE(search, uniform, ZQ_X_UNIFORM, ZQ_NO_HINT, false)->UseManualTime();
 
 }  // namespace

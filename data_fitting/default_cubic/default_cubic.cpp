@@ -1,4 +1,7 @@
 // The cubic spline whose second derivatives at the inner breakpoints the caller gives, for all functions alike.
+//
+// An interval has the width h = 1 / r, the slope m = (y[i + 1] - y[i]) / h, and the second derivatives s0 and s1 at its
+// ends. Its cubic has c2 = s0 / 2, c3 = (s1 - s0) / (6 h) and c1 = m - h (c2 + h c3) = m - h (s0 / 3 + s1 / 6).
 #include "data_fitting/construction.h"
 #include "qor/zq_entries.h"
 
@@ -23,82 +26,96 @@ template <class T> class DefaultCubic {
     T* const c = task_.coeff[function];
     build_inner(y, c);
     build_left(y, c);
-    build_right(y, c + 4 * last_);
+    build_right(y, c + order * last_);
   }
 
  private:
   using V = Register<T>;
-  static constexpr i64 lanes = Lanes<T>::count;
+  static constexpr i64 lanes = Lanes<T>::count, order = ZQ_ORDER_CUBIC;
   static constexpr T third = T(1) / 3, sixth = T(1) / 6;
 
   void build_inner(const Values<T>& y, T* c) const {
     for (i64 i = 1; i < last_; i += lanes) {
       const i64 n = last_ - i;
       const V h = Lanes<T>::load(h_ + i), r = Lanes<T>::load(r_ + i);
-      const V s = load_next(task_.ic + i - 1, n), next = load_next(task_.ic + i, n);
-      const V left = load_values(y, i, n), m = (load_values(y, i + 1, n) - left) * r;
-      store_cubics(c + 4 * i, n, left, fma(h, -s * third - next * sixth, m), s * T(0.5), (next - s) * sixth * r);
+      const V s0 = load_next(task_.ic + i - 1, n), s1 = load_next(task_.ic + i, n);
+      const V y0 = load_values(y, i, n), m = (load_values(y, i + 1, n) - y0) * r;
+      store_cubics(c + order * i, n, y0, fma(h, -s0 * third - s1 * sixth, m), s0 * T(0.5), (s1 - s0) * sixth * r);
     }
   }
 
+  // The c1 with which a cubic meets the next value.
+  static T c1_from(T h, T m, T c2, T c3) { return std::fma(-h, std::fma(h, c3, c2), m); }
+  // The same at a periodic end: m - h (2 s0 + s1) / 6.
+  static T periodic_c1(T h, T m, T s0, T s1) { return std::fma(-(h * sixth), 2 * s0 + s1, m); }
+
+  // The first interval, where the boundary condition stands for s0.
   void build_left(const Values<T>& y, T* c) const {
-    const T h = h_[0], r = r_[0], m = (y[1] - y[0]) * r, next = task_.ic[0];
-    const T v = ends_.have_values() || ends_.left == End::periodic ? task_.bc[0] : 0;
-    auto bend = [&](T c3) { return std::fma(-3 * h, c3, next / 2); };
-    auto reach = [&](T c2, T c3) { return std::fma(-h, std::fma(h, c3, c2), m); };
+    const T h = h_[0], r = r_[0], m = (y[1] - y[0]) * r, s1 = task_.ic[0];
+    // 2 c2 + 6 h c3 = s1
+    const auto c2_from = [&](T c3) { return std::fma(-3 * h, c3, s1 / 2); };
     T c1, c2, c3;
     switch (ends_.left) {
       case End::first_derivative:
-        c3 = ((v - m) * (r / 2) + next / 4) * r;
-        c2 = bend(c3);
-        c1 = v;
+        // c3 = ((c1 - m) / (2 h) + s1 / 4) / h
+        c1 = task_.bc[0];
+        c3 = ((c1 - m) * (r / 2) + s1 / 4) * r;
+        c2 = c2_from(c3);
         break;
       case End::second_derivative:
-        c2 = v / 2;
-        c3 = (next / 2 - c2) * third * r;
-        c1 = reach(c2, c3);
+        c2 = task_.bc[0] / 2;
+        c3 = (s1 / 2 - c2) * third * r;
+        c1 = c1_from(h, m, c2, c3);
         break;
       case End::periodic:
-        c2 = v / 2;
-        c3 = (next - v) * sixth * r;
-        c1 = std::fma(-(h * sixth), 2 * v + next, m);
+        c2 = task_.bc[0] / 2;
+        c3 = (s1 - task_.bc[0]) * sixth * r;
+        c1 = periodic_c1(h, m, task_.bc[0], s1);
         break;
       case End::free:
         c2 = 0;
-        c3 = next * sixth * r;
+        c3 = s1 * sixth * r;
         c1 = std::fma(-c3, h * h, m);
         break;
-      default:                      // not a knot: the third derivative goes on
-        c3 = last_ > 1 ? c[7] : 0;  // without an inner interval there is none to go on
-        c2 = bend(c3);
-        c1 = reach(c2, c3);
+      default:  // not a knot: c3 is that of the next interval, if that is an inner one
+        c3 = last_ > 1 ? c[order + 3] : 0;
+        c2 = c2_from(c3);
+        c1 = c1_from(h, m, c2, c3);
     }
     store(c, y[0], c1, c2, c3);
   }
 
+  // The last interval, where it stands for s1.
   void build_right(const Values<T>& y, T* c) const {
-    const T h = h_[last_], r = r_[last_], m = (y[last_ + 1] - y[last_]) * r, s = task_.ic[last_ - 1], c2 = s / 2;
-    const T v = ends_.right == End::periodic ? task_.bc[0] : ends_.have_values() ? task_.bc[1] : 0;
+    const T h = h_[last_], r = r_[last_], m = (y[last_ + 1] - y[last_]) * r, s0 = task_.ic[last_ - 1], c2 = s0 / 2;
     T c3;
     switch (ends_.right) {
       case End::first_derivative:
-        c3 = r / 2 * ((v - m) * r - c2);
+        // c1 + 2 h c2 + 3 h^2 c3 = bc[1], so c3 = ((bc[1] - m) / h - c2) / (2 h)
+        c3 = r / 2 * ((task_.bc[1] - m) * r - c2);
+        break;
+      case End::second_derivative:
+        c3 = (task_.bc[1] - s0) * sixth * r;
+        break;
+      case End::periodic:
+        c3 = (task_.bc[0] - s0) * sixth * r;
         break;
       case End::free:
-        c3 = -(s * sixth) * r;
+        c3 = -(s0 * sixth) * r;
         break;
-      case End::not_a_knot:
-        c3 = last_ > 1 ? c[-1] : 0;
-        break;
-      default:
-        c3 = (v - s) * sixth * r;
+      default:  // not a knot
+        c3 = last_ > 1 ? c[3 - order] : 0;
     }
-    const T c1 =
-        ends_.right == End::periodic ? std::fma(-(h * sixth), 2 * s + v, m) : std::fma(-h, std::fma(h, c3, c2), m);
+    const T c1 = ends_.are_periodic() ? periodic_c1(h, m, s0, task_.bc[0]) : c1_from(h, m, c2, c3);
     store(c, y[last_], c1, c2, c3);
   }
 
-  static void store(T* c, T c0, T c1, T c2, T c3) { c[0] = c0, c[1] = c1, c[2] = c2, c[3] = c3; }
+  static void store(T* c, T c0, T c1, T c2, T c3) {
+    c[0] = c0;
+    c[1] = c1;
+    c[2] = c2;
+    c[3] = c3;
+  }
 
   const SplineTask<T>& task_;
   Ends ends_;
@@ -107,19 +124,14 @@ template <class T> class DefaultCubic {
 };
 
 template <class T> i32 construct(const SplineTask<T>& task) {
-  Ends ends;
-  if (task.nx < 3) return ZQ_ERR_NX;
-  if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
-  if (!ends_of(task.bc_type, ends)) return ZQ_ERR_BC_TYPE;
-  if ((ends.have_values() || ends.left == End::periodic) && !task.bc) return ZQ_ERR_BC;
-  if (const i32 missing = check_arrays(task)) return missing;
-  if (!task.ic) return ZQ_ERR_IC;
+  if (const i32 refusal = check_cubic(task, {.min_nx = 3, .inner_derivatives = true})) return refusal;
+  const Ends ends = ends_of(task.bc_type);
 
   const Scratch scratch(DefaultCubic<T>::scratch_size(task.nx) * sizeof(T));
   if (!scratch) return ZQ_ERR_NO_MEMORY;
   const DefaultCubic<T> spline(task, ends, scratch.as<T>());
   for (i64 j = 0; j < function_count(task); ++j) {
-    if (ends.left == End::periodic && !is_closed(task, j)) return ZQ_ERR_PERIODIC;
+    if (ends.are_periodic() && !is_closed(task, j)) return ZQ_ERR_PERIODIC;
     spline.build(j);
   }
   return ZQ_OK;
@@ -127,8 +139,8 @@ template <class T> i32 construct(const SplineTask<T>& task) {
 
 }  // namespace
 
-#define CONSTRUCTION(P, T)                                                                                \
+#define ZQ_DEFINE(P, T)                                                                                   \
   i32 qor_zq_kernel_##P##ZQDefaultCubicSpline1D(SplineTask<T>* task, i64, i64, const ThreaderServices*) { \
     return construct(*task);                                                                              \
   }
-ZQ_PRECISIONS(CONSTRUCTION)
+ZQ_PRECISIONS(ZQ_DEFINE)

@@ -1,6 +1,7 @@
 // What every evaluator works on: a block of sites whose cells are known, and where their results go.
 #pragma once
-#include "data_fitting/zq_views.h"
+#include "data_fitting/kernel_arguments.h"
+#include "data_fitting/views.h"
 
 namespace evaluation {
 
@@ -13,36 +14,11 @@ template <class T> struct Rows {
   T* operator[](i64 i) const { return r + (row ? row[i] : i) * nder; }
 };
 
-// The arguments of one call, named and ordered as in ZQ_EVAL_ARGUMENTS. A plain evaluator gets the task's breakpoints
-// and the sites' cells. A callback evaluator gets for each site the number of its piece as `cell`, and as `x` the
-// breakpoint that the piece is written around.
+// The arguments of an evaluator.
 template <class T, class Cell> struct Block {
-  i64 nx;
-  const T* x;
-  i64 x_hint;
-  const T* ic;
-  i64 ic_type, search_method, fn_stride, piece_len, n;
-  const T* site;
-  T* const* y;
-  i64 ny, fn, y_hint, order;
-  T* const* coeff;
-  const Cell* cell;
-  i64 int_flags;
-  const i64* row;
-  T* r;
-  i64 reserved, ndorder;
-  const void* dorder;
-  i64 nder;
-  const i64* der4;
-  ZqEvalCallback<T>* cb;
-  void* cb_params;
-  T h;
+  ZQ_RECORD(ZQ_EVAL_ARGUMENTS, T, Cell)
 
-  Grid<T> grid() const {
-    Grid<T> grid(x, nx, x_hint);
-    grid.h = h;
-    return grid;
-  }
+  Grid<T> grid() const { return {x, nx, x_hint, h}; }
 
   i64 bounded_cell(i64 i) const { return std::clamp<i64>(cell[i], 0, nx); }
 
@@ -54,7 +30,7 @@ template <class T, class Cell> struct Block {
   bool asked(i64 order) const {
     if (order < 4) return der4[order];
     if (order >= ndorder) return false;
-    return int_flags & 1 ? static_cast<const i64*>(dorder)[order] : static_cast<const i32*>(dorder)[order];
+    return int_flags & ZQ_FLAG_INT64 ? static_cast<const i64*>(dorder)[order] : static_cast<const i32*>(dorder)[order];
   }
 };
 

@@ -3,12 +3,9 @@
 
 #include "qor/zq_kernels.h"
 
-#define ZQ_ARGUMENTS                                                                                               \
-  nx, x, x_hint, ic, ic_type, search_method, fn_stride, piece_len, n, site, y, ny, fn, y_hint, order, coeff, cell, \
-      int_flags, row, r, reserved, ndorder, dorder, nder, der4, cb, cb_params, h
-#define ZQ_DEFINE_EVALUATOR(NAME, T, CELL, KIND, CALLBACK_FORM)                       \
-  [[gnu::flatten]] i32 NAME(ZQ_PARAMETERS(ZQ_EVAL_ARGUMENTS, T, CELL)) {              \
-    return evaluation::run<evaluation::KIND, CALLBACK_FORM, T, CELL>({ZQ_ARGUMENTS}); \
+#define ZQ_DEFINE_EVALUATOR(NAME, T, CELL, KIND, CALLBACK_FORM)                                               \
+  i32 NAME(ZQ_PARAMETERS(ZQ_EVAL_ARGUMENTS, T, CELL)) {                                                       \
+    return evaluation::run<evaluation::KIND, CALLBACK_FORM, T, CELL>({ZQ_NAMES(ZQ_EVAL_ARGUMENTS, T, CELL)}); \
   }
 #define ZQ_DEFINE(P, T, KIND)                                                         \
   ZQ_DEFINE_EVALUATOR(qor_zq_kernel_##P##_##KIND##SplineEval32, T, i32, KIND, false)  \

@@ -7,30 +7,32 @@
 
 namespace evaluation {
 
-inline constexpr i64 most_sites = 2048;  // of a block, beyond which an evaluator needs memory
+// For more sites, or more results of a callback, an evaluator must allocate memory.
+inline constexpr i64 sites_on_stack = 2048, results_on_stack = 1024;
 
 template <class Kind> constexpr bool is_lookup = std::is_same_v<Kind, LookUp>;
 template <class Kind> constexpr bool is_step = std::is_same_v<Kind, StepLeft> || std::is_same_v<Kind, StepRight>;
 
+// Evaluates one function of a polynomial kind.
 template <class Kind, bool callback_form, class T, class Cell>
 i32 evaluate_pieces(const Block<T, Cell>& b, i64 function) {
-  const i64 size = Kind::size ? Kind::size : b.order;
+  const i64 order = Kind::order ? Kind::order : b.order;
   const auto evaluate = [&](const auto find) {
-    if constexpr (Kind::size) {
+    if constexpr (Kind::order) {
       return evaluate_polynomials<Kind, callback_form>(b, b.rows(function), find);
     } else {
       return evaluate_any_order<callback_form>(b, b.rows(function), find);
     }
   };
   if constexpr (callback_form) {
-    return evaluate([c = b.coeff[function], piece = b.cell, site = b.site, x = b.x, size](i64 i) {
-      return Piece<T>{c + piece[i] * size, site[i] - x[i]};
+    return evaluate([c = b.coeff[function], piece = b.cell, site = b.site, x = b.x, order](i64 i) {
+      return Piece<T>{c + piece[i] * order, site[i] - x[i]};
     });
   } else {
-    return evaluate([c = b.coeff[function], cell = b.cell, site = b.site, grid = b.grid(), knot = b.ic, size](i64 i) {
+    return evaluate([c = b.coeff[function], cell = b.cell, site = b.site, grid = b.grid(), knot = b.ic, order](i64 i) {
       i64 piece = std::clamp<i64>(i64(cell[i]) - 1, 0, grid.nx - 2);
       if constexpr (std::is_same_v<Kind, QuadSubb>) piece += site[i] >= knot[piece + 1];
-      return Piece<T>{c + piece * size, site[i] - grid.at(piece)};
+      return Piece<T>{c + piece * order, site[i] - grid.at(piece)};
     });
   }
 }
@@ -55,8 +57,8 @@ template <class Kind, bool callback_form, class T, class Cell> i32 evaluate(cons
 
 // Has the group's callback evaluate all functions, and puts its results in their places whatever its status.
 template <class T, class Cell> i32 call_back(const Block<T, Cell>& b) {
-  Buffer<T, 1024> r(b.ny * b.n * b.nder);
-  Buffer<i64, most_sites> interval(b.n);
+  Buffer<T, results_on_stack> r(b.ny * b.n * b.nder);
+  Buffer<i64, sites_on_stack> interval(b.n);
   if (!r.data() || !interval.data()) return ZQ_ERR_NO_MEMORY;
   i64 n = b.n;
   std::copy_n(b.cell, n, interval.data());
@@ -84,7 +86,7 @@ i32 for_functions(const Block<T, Cell>& b, const Evaluate& evaluate) {
 
 // Every site must be a breakpoint, also where a callback evaluates it.
 template <bool callback_form, class T, class Cell> i32 look_up(const Block<T, Cell>& b) {
-  Buffer<i64, most_sites> buffer(b.n);
+  Buffer<i64, sites_on_stack> buffer(b.n);
   i64* const breakpoint = buffer.data();
   if (!breakpoint) return ZQ_ERR_NO_MEMORY;
   const Grid<T> grid = b.grid();
@@ -100,8 +102,10 @@ template <bool callback_form, class T, class Cell> i32 look_up(const Block<T, Ce
 }
 
 template <class Kind, bool callback_form, class T, class Cell> i32 run(Block<T, Cell> b) {
-  if (!callback_form) b.fn_stride = 0;  // `r` is the function's own
-  if (!callback_form && (is_step<Kind> || is_lookup<Kind>)) b.row = nullptr;
+  if constexpr (!callback_form) {
+    b.fn_stride = 0;                                        // `r` is the function's own
+    if (is_step<Kind> || is_lookup<Kind>) b.row = nullptr;  // their rows always follow one another
+  }
   if constexpr (is_lookup<Kind>) {
     return look_up<callback_form>(b);
   } else {

@@ -5,7 +5,8 @@
 
 namespace evaluation {
 
-// The step kinds tell which breakpoint serves site i: `plain` from its cell, `grouped` from its interval.
+// The step kinds tell which breakpoint serves site i: `plain` from its cell, and `grouped`, in the callback form, from
+// its piece.
 struct StepLeft {
   template <class T, class Cell> static i64 plain(const Block<T, Cell>& b, const Grid<T>& grid, i64 i) {
     const i64 cell = b.bounded_cell(i);
@@ -13,8 +14,8 @@ struct StepLeft {
     return cell == b.nx || b.site[i] == grid.at(cell - 1) ? cell - 1 : cell;
   }
   template <class T, class Cell> static i64 grouped(const Block<T, Cell>& b, i64 i) {
-    const i64 interval = b.cell[i];
-    return interval < b.nx - 1 && !(b.site[i] <= b.x[i]) ? interval + 1 : interval;
+    const i64 piece = b.cell[i];
+    return piece < b.nx - 1 && !(b.site[i] <= b.x[i]) ? piece + 1 : piece;
   }
 };
 
@@ -26,8 +27,9 @@ struct StepRight {
     const T last = grid.last();
     if (cell <= 0 || cell >= grid.nx) return cell > 0 || site == last ? grid.nx - 1 : 0;
     const T cell_end = grid.uniform ? std::min(grid.at(cell), last) : grid.x[cell];
-    if (!(site >= cell_end)) [[likely]]
+    if (!(site >= cell_end)) [[likely]] {
       return cell - 1;
+    }
     if (site == last) return grid.nx - 1;
     const bool falls_short =
         site == cell_end || (grid.uniform && UniformRule<T>(grid.x[0], last, 1 / grid.h, grid.nx)(site) == cell);
@@ -53,7 +55,7 @@ struct LookUp {
     if (to_start == 0) return cell - 1;
     const T to_end = cell < b.nx ? distance(grid, cell, site) : T(INFINITY);
     if (to_end == 0) return cell;
-    constexpr T tolerance = Prec<T>::lookup_tolerance;
+    constexpr T tolerance = uniform_tolerance<T>;
     return grid.uniform && (to_start <= tolerance || to_end < tolerance) ? nearest(grid, cell - 1, site) : -1;
   }
 

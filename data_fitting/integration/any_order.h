@@ -9,21 +9,21 @@ template <class T> class AnyOrder : public Intervals<T> {
   using Base::c_, Base::grid_, Base::s_;
 
   // How a coefficient is divided by its power.
-  enum Division { EXACT, BY_RECIPROCAL };
-  Division of_ends() const { return s_.spans_known ? EXACT : BY_RECIPROCAL; }
+  enum class Division { direct, by_reciprocal };
+  Division in_end_pieces() const { return s_.spans_known ? Division::direct : Division::by_reciprocal; }
 
-  // The integral of interval k between offsets s and t.
-  T integral(i64 k, T s, T t, Division division = EXACT) const {
+  // The integral of interval k between offsets s and t: t M(t) - s M(s), where M(t) is the sum of c[i] t^i / (i + 1).
+  T integral(i64 k, T s, T t, Division division = Division::direct) const {
     const T* const c = c_ + k * s_.order;
-    T to_s = 0, to_t = 0;
+    T mean_s = 0, mean_t = 0;
     for (i64 i = s_.order - 1; i >= 0; --i) {
-      const T power = T(i + 1), scaled = division == EXACT ? c[i] / power : c[i] * (1 / power);
-      to_s = fma(to_s, s, scaled);
-      to_t = fma(to_t, t, scaled);
+      const T power = T(i + 1), scaled = division == Division::direct ? c[i] / power : c[i] * (1 / power);
+      mean_s = fma(mean_s, s, scaled);
+      mean_t = fma(mean_t, t, scaled);
     }
-    return to_t * t - to_s * s;
+    return mean_t * t - mean_s * s;
   }
-  T whole(i64 k) const { return integral(k, 0, grid_.uniform ? grid_.h : this->width(k)); }
+  T whole(i64 k) const { return integral(k, 0, grid_.width(k)); }
 
  public:
   using Base::Base;
@@ -35,26 +35,28 @@ template <class T> class AnyOrder : public Intervals<T> {
 
   T within(i64 k, T from, T to) const { return integral(k, from - grid_.at(k), to - grid_.at(k)); }
   T first(i64 k, T from, Run) const {
-    return integral(k, from - this->breakpoint(k), this->rounded_width(k), of_ends());
+    return integral(k, from - this->breakpoint(k), this->rounded_width(k), in_end_pieces());
   }
   T add_whole(T sum, i64 begin, i64 end, Run run) const {
     const auto add = [&](T sum, i64 k) { return sum + whole(k); };
     const bool up = is_between(run) || run == Run::beside_span;
     return up ? add_up(sum, begin, end, add) : add_down(sum, begin, end, add);
   }
-  T add_last(T sum, i64 k, T to) const { return sum + integral(k, 0, to - grid_.at(k), of_ends()); }
+  T add_last(T sum, i64 k, T to) const { return sum + integral(k, 0, to - grid_.at(k), in_end_pieces()); }
   T start_to(i64 k, T to) const { return integral(k, 0, to - grid_.at(k)); }
-  T take_off(T sum, T beyond, i64 k, T from) const {
+  T subtract_rest(T sum, T beyond, i64 k, T from) const {
     return integral(k, 0, from - this->breakpoint(k)) + (sum - (beyond + integral(k, 0, this->rounded_width(k))));
   }
 
-  T add_beyond(T sum, i64 k, T from, T to, bool) const { return add_within(sum, k, from, to); }
-  T add_within(T sum, i64 k, T from, T to) const {
+  T accumulate_outside(T sum, i64 k, T from, T to, bool) const { return accumulate_within(sum, k, from, to); }
+  T accumulate_within(T sum, i64 k, T from, T to) const {
     return sum + integral(k, from - this->breakpoint(k), to - this->breakpoint(k));
   }
-  T add_first(T sum, i64 k, T from) const { return sum + integral(k, from - this->breakpoint(k), this->width(k)); }
-  T add_between(T sum, i64 begin, i64 end) const { return add_whole(sum, begin, end, Run::between); }
-  T add_final(T sum, i64 k, T to) const { return sum + integral(k, 0, to - this->breakpoint(k)); }
+  T accumulate_first(T sum, i64 k, T from) const {
+    return sum + integral(k, from - this->breakpoint(k), this->width(k));
+  }
+  T accumulate_whole(T sum, i64 begin, i64 end) const { return add_whole(sum, begin, end, Run::between); }
+  T accumulate_last(T sum, i64 k, T to) const { return sum + integral(k, 0, to - this->breakpoint(k)); }
 };
 
 }  // namespace integration

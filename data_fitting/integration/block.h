@@ -1,56 +1,13 @@
 // What every integrator works on: a block of pairs of limits whose cells are known, and where their integrals go.
 #pragma once
-#include "data_fitting/zq_views.h"
+#include "data_fitting/kernel_arguments.h"
+#include "data_fitting/views.h"
 
 namespace integration {
 
-// The arguments that all integrators begin with, in order.
-template <class T> struct PairsOfLimits {
-  i64 nx;
-  const T* x;
-  i64 x_hint;
-  T* const* coeff;
-  i64 n;
-  const T* llim;
-  const i64* lcell;
-  const T* rlim;
-  const i64* rcell;
-  const T* ic;
-  i64 ic_type;
-  T* const* y;
-  i64 ny;
-};
-
-// The arguments of an integrator without callbacks, as in ZQ_INTEGRATOR_ARGUMENTS.
-template <class T> struct Block : PairsOfLimits<T> {
-  i64 fn, y_hint, order, llim_hint, rlim_hint;
-  const T *ldata_hint, *rdata_hint;
-  T* r;
-  ZqIntegrCallback<T>* le_cb;
-  void* le_params;
-  ZqIntegrCallback<T>* re_cb;
-  void* re_params;
-  ZqIntegrCallback<T>* i_cb;
-  void* i_params;
-  i64 span_on, span_cell_a, span_cell_b, span_cell_c, span_cell_d;
-  AprioriSpanTable<T> span_table;
-  T h;
-};
-
-// The arguments of one with callbacks, as in ZQ_INTEGRATOR_CB_ARGUMENTS.
-template <class T> struct CallbackBlock : PairsOfLimits<T> {
-  i64 y_hint, order;
-  const T *ldata_hint, *rdata_hint;
-  T* work;
-  ZqIntegrCallback<T>* le_cb;
-  void* le_params;
-  ZqIntegrCallback<T>* re_cb;
-  void* re_params;
-  ZqIntegrCallback<T>* i_cb;
-  void* i_params;
-  i64 int64_flag;
-  T h;
-};
+// The arguments of an integrator without callbacks, and of one with them.
+template <class T> struct Block { ZQ_RECORD(ZQ_INTEGRATOR_ARGUMENTS, T) };
+template <class T> struct CallbackBlock { ZQ_RECORD(ZQ_INTEGRATOR_CB_ARGUMENTS, T) };
 
 // What an integrator gets to know of the spline. On a uniform grid that is the first breakpoint and the step.
 template <class T> struct Spline {
@@ -64,7 +21,7 @@ template <class T> struct Spline {
 
   template <class AnyBlock>
   Spline(const AnyBlock& b, bool spans_known)
-      : grid(b.x, b.nx, 0),
+      : grid(b.x, b.nx, b.x_hint, b.h),
         coeff(b.coeff),
         ic(b.ic),
         ic_type(b.ic_type),
@@ -72,10 +29,7 @@ template <class T> struct Spline {
         ny(b.ny),
         y_hint(b.y_hint),
         order(b.order),
-        spans_known(spans_known) {
-    grid.uniform = b.x_hint & ZQ_X_UNIFORM;
-    grid.h = b.h;
-  }
+        spans_known(spans_known) {}
 };
 
 // A limit, and the piece of the spline that it lies in.
@@ -88,7 +42,7 @@ template <class T> struct Limit {
 // it. Then the upper limit's piece serves both.
 template <class T> bool in_one_piece(Limit<T> from, Limit<T> to) { return from.piece >= to.piece; }
 
-// Why a row of whole pieces is added up. Each reason may have its own order of summation.
+// Why a run of whole pieces is added up. Each reason may have its own order of summation.
 enum class Run {
   between,             // they lie between the two limits of a pair
   between_descending,  // the same, where the caller has the limits the other way round
@@ -96,6 +50,6 @@ enum class Run {
   left_of_pair,        // in the span, but not in the pair
   right_of_pair,
 };
-inline bool is_between(Run run) { return run <= Run::between_descending; }
+inline bool is_between(Run run) { return run == Run::between || run == Run::between_descending; }
 
 }  // namespace integration

@@ -3,15 +3,17 @@
 #pragma once
 #include "data_fitting/integration/integr_thread_block.h"
 
-template <class T> class Blocks {
+inline namespace fitting {
+
+template <class T> class PairBlocks {
   // The limits of one side, and their cells.
   struct Side {
     const Limits<T>& all;
     i32 number;          // as the caller's search gets to know it
     i64 start_cell = 0;  // where the sorted search stands
     const T* limit;      // of the block
-    i64 cell[BLOCK];
-    T spaced[BLOCK];  // evenly spaced limits
+    i64 cell[pairs_per_block];
+    T spaced[pairs_per_block];  // evenly spaced limits
 
     Side(const Limits<T>& all, i32 number) : all(all), number(number) {}
   };
@@ -21,13 +23,13 @@ template <class T> class Blocks {
   Side left_{b_.left, 0}, right_{b_.right, 1};
 
  public:
-  Blocks(const IntegrThreadBlock<T>& block, T* staging) : b_(block), staging_(staging) {}
+  PairBlocks(const IntegrThreadBlock<T>& block, T* staging) : b_(block), staging_(staging) {}
 
   // Integrates pairs first .. end - 1. Returns the first negative status, else the last one.
   i32 run(i64 first, i64 end) {
     i32 status = ZQ_OK;
-    for (; first < end && status >= 0; first += BLOCK) {
-      const i64 n = std::min(end - first, BLOCK);
+    for (; first < end && status >= 0; first += pairs_per_block) {
+      const i64 n = std::min(end - first, pairs_per_block);
       place_limits(left_, first, n);
       place_limits(right_, first, n);
       status = search(left_, n);
@@ -46,23 +48,19 @@ template <class T> class Blocks {
   }
 
   i32 search(Side& side, i64 n) {
-    const SplineTask<T>& task = *b_.task;
-    i32 final[BLOCK];
-    if (b_.search_cb) {  // it may leave some out
-      std::fill_n(side.cell, n, 0);
-      std::fill_n(final, n, 0);
-    }
+    i32 final[pairs_per_block];
+    if (b_.search_cb) std::fill_n(final, n, 0);  // it may leave some out
     i32 number = side.number;
-    return IntegrationKernels<T>::search[side.all.search_method](
-        task.nx, task.x, n, side.limit, &side.start_cell, side.all.data_hint, task.bucket_count, task.bucket_table,
-        side.cell, 0, b_.search_cb, b_.search_params, &number, final, side.all.search_param);
+    return side.all.search.find_cells(n, side.limit, side.cell, &side.start_cell, final, &number);
   }
+
+  LocatedPairs<T> pairs(i64 n) const { return {n, left_.limit, left_.cell, right_.limit, right_.cell}; }
 
   i32 plain(i64 first, i64 n, i32 status) {
     const i64 ny = b_.task->ny;
     for (i64 function = 0; function < ny && status >= 0; ++function) {
       T* const r = b_.by_function ? b_.r + function * b_.nlim + first : staging_;
-      status = b_.integrate(n, left_.limit, left_.cell, right_.limit, right_.cell, function, r);
+      status = b_.integrate(pairs(n), function, r);
       if (b_.by_function || status < 0) continue;
       for (i64 i = 0; i < n; ++i) b_.r[(first + i) * ny + function] = r[i];
     }
@@ -71,7 +69,7 @@ template <class T> class Blocks {
 
   i32 with_callbacks(i64 first, i64 n) {
     const i64 ny = b_.task->ny;
-    const i32 status = b_.integrate_with_callbacks(n, left_.limit, left_.cell, right_.limit, right_.cell, staging_);
+    const i32 status = b_.integrate_with_callbacks(pairs(n), staging_);
     if (status < 0) return status;
     const T* r = staging_ + ny;
     for (i64 i = first; i < first + n; ++i) {
@@ -82,3 +80,5 @@ template <class T> class Blocks {
     return status;
   }
 };
+
+}  // namespace fitting

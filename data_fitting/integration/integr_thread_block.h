@@ -1,9 +1,11 @@
 // What stays the same through one integration: the call's arguments and what follows from them.
 #pragma once
-#include "data_fitting/integration/kernels.h"
-#include "data_fitting/search/method.h"
+#include "data_fitting/integration/block.h"
+#include "data_fitting/search/block_search.h"
 
-inline constexpr i64 BLOCK = 128;  // how many pairs are searched and integrated together
+inline namespace fitting {
+
+inline constexpr i64 pairs_per_block = 128;  // how many pairs are searched and integrated together
 
 // The arguments of an integration, in order.
 template <class T> struct IntegrArguments {
@@ -35,71 +37,102 @@ template <class T> struct Limits {
   const T* limit;
   i64 hint;
   const T* data_hint;
-  i64 search_method;  // or a negative status
-  T step;             // of evenly spaced limits
-  T search_param = 0;
+  T step;  // of evenly spaced limits
+  BlockSearch<T> search;
 
-  Limits(const IntegrArguments<T>& a, const T* limit, i64 hint, const T* data_hint)
+  Limits(const IntegrArguments<T>& a, const Grid<T>& grid, const T* limit, i64 hint, const T* data_hint)
       : limit(limit),
         hint(hint),
         data_hint(data_hint),
-        search_method(choose_search(*a.task, hint, data_hint, a.search_cb)),
-        step(hint & ZQ_SITES_UNIFORM ? even_step(limit, a.nlim) : T(0)) {}
-
-  bool has_peak() const { return data_hint && data_hint[1] == 1; }
+        step(hint & ZQ_SITES_UNIFORM ? uniform_step(limit, a.nlim) : T(0)),
+        search(*a.task, grid, choose_search(*a.task, hint, data_hint, a.search_cb), data_hint, a.search_cb,
+               a.search_params) {}
 };
 
-// Whole intervals between the two peaks, whose integrals are known for each function.
+// Whole intervals between the two peaks, whose integrals are known for each function unless the table is null.
 template <class T> struct KnownSpans {
-  i64 on = 0, cell[4] = {};
-  AprioriSpanTable<T> integrals = nullptr;
+  i64 cell[4] = {};
+  AprioriSpanTable<T> table = nullptr;
+};
+
+// Up to a block of pairs, with the cells of their limits.
+template <class T> struct LocatedPairs {
+  i64 n;
+  const T* llim;
+  const i64* lcell;
+  const T* rlim;
+  const i64* rcell;
 };
 
 template <class T> struct IntegrThreadBlock : IntegrArguments<T> {
   i64 kind;
-  Limits<T> left, right;
   Grid<T> grid;
+  Limits<T> left, right;
   bool by_function;  // the integrals of one function lie together, else those of one pair
   KnownSpans<T> spans;
 
   IntegrThreadBlock(const IntegrArguments<T>& a, i64 kind)
       : IntegrArguments<T>(a),
         kind(kind),
-        left(a, a.llim, a.llim_hint, a.ldata_hint),
-        right(a, a.rlim, a.rlim_hint, a.rdata_hint),
         grid(*a.task),
-        by_function(a.r_hint == 0x10 || a.r_hint == 0x80) {
-    for (Limits<T>* side : {&left, &right}) {
-      if (side->search_method >= 0) {
-        side->search_param = search_parameter(*a.task, grid, side->search_method, side->data_hint);
-      }
-    }
-  }
+        left(a, grid, a.llim, a.llim_hint, a.ldata_hint),
+        right(a, grid, a.rlim, a.rlim_hint, a.rdata_hint),
+        by_function(a.r_hint == ZQ_INTEGRALS_FUNCTION_PAIR || a.r_hint == ZQ_LAYOUT_SEPARATE) {}
 
   // How many results of a block wait to be brought into the caller's layout. Callbacks have a row of their own.
   i64 staged() const {
-    if (this->any_callback()) return (BLOCK + 1) * this->task->ny;
-    return by_function ? 0 : BLOCK * this->task->ny;
+    if (this->any_callback()) return (pairs_per_block + 1) * this->task->ny;
+    return by_function ? 0 : pairs_per_block * this->task->ny;
   }
 
-  // The integrals of one function over n pairs.
-  i32 integrate(i64 n, const T* llim, const i64* lcell, const T* rlim, const i64* rcell, i64 function, T* r) const {
-    const SplineTask<T>& t = *this->task;
-    const bool steps = kind >= ZQ_KIND_STEP_LEFT;
-    return IntegrationKernels<T>::plain[kind](
-        t.nx, t.x, t.x_hint, t.coeff, n, llim, lcell, rlim, rcell, t.ic, t.ic_type, steps ? t.y : nullptr, t.ny,
-        function, steps ? t.y_hint : 0, t.order, left.hint, right.hint, left.data_hint, right.data_hint, r, nullptr,
-        this->le_params, nullptr, this->re_params, nullptr, this->i_params, spans.on, spans.cell[0], spans.cell[1],
-        spans.cell[2], spans.cell[3], spans.integrals, grid.h);
+  // The integrals of one function.
+  i32 integrate(const LocatedPairs<T>& pairs, i64 function, T* r) const {
+    auto block = common_arguments<integration::Block<T>>(pairs);
+    block.fn = function;
+    block.r = r;
+    block.span_on = spans.table != nullptr;
+    block.span_cell_a = spans.cell[0];
+    block.span_cell_b = spans.cell[1];
+    block.span_cell_c = spans.cell[2];
+    block.span_cell_d = spans.cell[3];
+    block.span_table = spans.table;
+    return block.pass_to(_Integrate1DDispatch<T>[kind]);
   }
 
   // Those of all functions, pair after pair. The first row of `work` is for the callbacks.
-  i32 integrate_with_callbacks(i64 n, const T* llim, const i64* lcell, const T* rlim, const i64* rcell, T* work) const {
-    const SplineTask<T>& t = *this->task;
-    const bool steps = kind >= ZQ_KIND_STEP_LEFT;
-    return IntegrationKernels<T>::with_callbacks[kind](
-        t.nx, t.x, t.x_hint, t.coeff, n, llim, lcell, rlim, rcell, t.ic, t.ic_type, steps ? t.y : nullptr, t.ny,
-        steps ? t.y_hint : 0, t.order, left.data_hint, right.data_hint, work, this->le_cb, this->le_params, this->re_cb,
-        this->re_params, this->i_cb, this->i_params, i32(t.int64_flag), grid.h);
+  i32 integrate_with_callbacks(const LocatedPairs<T>& pairs, T* work) const {
+    auto block = common_arguments<integration::CallbackBlock<T>>(pairs);
+    block.work = work;
+    return block.pass_to(_Integrate1DDispatchCB<T>[kind]);
+  }
+
+ private:
+  // What both forms of integrator get. The limits' hints stay zero, as no integrator reads them.
+  template <class Block> Block common_arguments(const LocatedPairs<T>& pairs) const {
+    const SplineTask<T>& task = *this->task;
+    return {.nx = task.nx,
+            .x = task.x,
+            .x_hint = task.x_hint,
+            .coeff = task.coeff,
+            .n = pairs.n,
+            .llim = pairs.llim,
+            .lcell = pairs.lcell,
+            .rlim = pairs.rlim,
+            .rcell = pairs.rcell,
+            .ic = task.ic,
+            .ic_type = task.ic_type,
+            .y = task.y,
+            .ny = task.ny,
+            .y_hint = task.y_hint,
+            .order = task.order,
+            .le_cb = this->le_cb,
+            .le_params = this->le_params,
+            .re_cb = this->re_cb,
+            .re_params = this->re_params,
+            .i_cb = this->i_cb,
+            .i_params = this->i_params,
+            .h = grid.h};
   }
 };
+
+}  // namespace fitting

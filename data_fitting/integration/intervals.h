@@ -1,8 +1,4 @@
-// What the pieces of all kinds of spline have in common. A kind of pieces has
-//   within, first, add_whole, add_last                  for pairs of limits without callbacks,
-//   start_to, take_off                                  for those that a known span helps,
-//   add_beyond, add_within, add_first, add_between, add_final   for what callbacks leave to the spline.
-// The last group adds to a sum from the start on, which rounds differently.
+// What the pieces of all kinds of spline have in common. pieces.h says what the operations mean.
 #pragma once
 #include "data_fitting/integration/block.h"
 #include "data_fitting/integration/sums.h"
@@ -17,9 +13,9 @@ template <class T> class Intervals {
   const Grid<T>& grid_ = s_.grid;
   const T* c_ = nullptr;  // the coefficients of the selected function
 
-  T step(i64 k) const { return T(k) * grid_.h; }
-  T width(i64 k) const { return grid_.uniform ? fma(T(k + 1), grid_.h, -step(k)) : grid_.x[k + 1] - grid_.x[k]; }
-  T rounded_width(i64 k) const { return grid_.uniform ? step(k + 1) - step(k) : width(k); }
+  // On a uniform grid (k + 1) h - k h, with the second product rounded, or both.
+  T width(i64 k) const { return grid_.uniform ? fma(T(k + 1), grid_.h, -(T(k) * grid_.h)) : grid_.width(k); }
+  T rounded_width(i64 k) const { return grid_.uniform ? T(k + 1) * grid_.h - T(k) * grid_.h : grid_.width(k); }
 
  public:
   explicit Intervals(const Spline<T>& spline) : s_(spline) {}
@@ -29,15 +25,13 @@ template <class T> class Intervals {
   void select(i64 function) { c_ = s_.coeff[function]; }
   i64 piece(i64 cell, T) const { return std::clamp<i64>(cell - 1, 0, grid_.nx - 2); }
 
-  // Beside callbacks: the piece that goes on right of the breakpoints, the one that serves a limit between them, and
-  // the breakpoints where that one begins and ends.
   i64 right_piece() const { return grid_.nx - 2; }
   i64 inner_piece(i64 k) const { return k; }
   i64 start(i64 k) const { return k; }
   i64 end(i64 k) const { return k + 1; }
-  T breakpoint(i64 i) const { return grid_.uniform ? step(i) + grid_.x[0] : grid_.x[i]; }
+  T breakpoint(i64 i) const { return grid_.twice_rounded_at(i); }
   T callback_limit(i64 i) const { return grid_.at(i); }
-  static constexpr bool sums_apart = false;  // is what lies between the breakpoints summed before it is added?
+  static constexpr bool sums_inner_part_apart = false;
 };
 
 // Coefficient i of interval k, or of as many intervals from there on as V has lanes.
@@ -47,7 +41,7 @@ template <class V, int N, class T> V coefficient(const T* c, i64 k, int i) {
 
 template <class T> inline constexpr T third = T(1) / 3;
 
-// The mean of a quadratic between offsets s and t.
+// The mean of a quadratic between offsets s and t: c0 + c1 (s + t) / 2 + c2 ((s + t)^2 - s t) / 3.
 template <class T> T quadratic_mean(const T* c, T s, T t) {
   const T sum = s + t;
   return fma(c[2] * -third<T>, fma(-sum, sum, s * t), fma(c[1] * T(0.5), sum, c[0]));

@@ -1,19 +1,20 @@
 // Integrators without callbacks: the integrals of one function over a block of pairs. Limits beyond the breakpoints
 // take the outermost pieces.
 #pragma once
-#include "data_fitting/integration/block.h"
+#include "data_fitting/integration/pieces.h"
 
 namespace integration {
 
 // Sums the pieces from a limit to a higher one in another piece.
-template <class T, class Pieces> T sum_pieces(const Pieces& pieces, Limit<T> from, Limit<T> to, Run run) {
+template <class T, PiecesOf<T> Pieces> T sum_pieces(const Pieces& pieces, Limit<T> from, Limit<T> to, Run run) {
   const T first = pieces.first(from.piece, from.at, run);
   return pieces.add_last(pieces.add_whole(first, from.piece + 1, to.piece, run), to.piece, to.at);
 }
 
 // The same by way of a span whose integral is known, if the pair covers it or needs no more pieces beside it than it
-// has. The inner span goes from the start of piece 1 to the start of piece 2, the outer one from 0 to 3.
-template <class T, class Pieces> T sum_by_span(const Pieces& pieces, const Block<T>& b, Limit<T> from, Limit<T> to) {
+// has. The span goes from the start of piece `start` to that of piece `end`; the outer one is taken if it is covered.
+template <class T, PiecesOf<T> Pieces>
+T sum_by_span(const Pieces& pieces, const Block<T>& b, Limit<T> from, Limit<T> to) {
   const auto piece = [&](i64 cell) { return pieces.piece(cell, T(NAN)); };
   const bool outer = from.piece < piece(b.span_cell_a) && to.piece >= piece(b.span_cell_d);
   const i64 start = piece(outer ? b.span_cell_a : b.span_cell_b), end = piece(outer ? b.span_cell_d : b.span_cell_c);
@@ -22,6 +23,7 @@ template <class T, class Pieces> T sum_by_span(const Pieces& pieces, const Block
     return sum_pieces(pieces, from, to, Run::between);
   }
 
+  // (from the lower limit to the start of the span) + the span + (from its end to the upper limit)
   T sum;
   if (from.piece < start) {
     sum = pieces.first(from.piece, from.at, Run::beside_span);
@@ -33,18 +35,18 @@ template <class T, class Pieces> T sum_by_span(const Pieces& pieces, const Block
   if (to.piece >= end) {
     return pieces.add_last(pieces.add_whole(sum, end, to.piece, Run::beside_span), to.piece, to.at);
   }
-  return pieces.take_off(sum, pieces.add_whole(T(0), to.piece + 1, end, Run::right_of_pair), to.piece, to.at);
+  return pieces.subtract_rest(sum, pieces.add_whole(T(0), to.piece + 1, end, Run::right_of_pair), to.piece, to.at);
 }
 
-template <class Pieces, class T> i32 integrate(const Block<T>& b) {
+template <class T, PiecesOf<T> Pieces> i32 integrate(const Block<T>& b) {
   const Spline<T> spline(b, Pieces::takes_spans && b.span_on);
   Pieces pieces(spline);
   if (!pieces.has_memory()) return ZQ_ERR_NO_MEMORY;
   if (b.n <= 0) return ZQ_OK;
   pieces.select(b.fn);
 
-  // Pairs are turned round if their limits descend, or on uneven grids if their pieces do. There the limits of a pair
-  // within one piece stay as they are.
+  // Pairs are turned round if their limits descend, or on non-uniform grids if their pieces do. There the limits of a
+  // pair within one piece stay as they are.
   const bool by_limits = spline.grid.uniform || spline.spans_known;
   const auto sum = [&](Limit<T> from, Limit<T> to, bool descends) {
     if constexpr (Pieces::takes_spans) {

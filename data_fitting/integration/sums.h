@@ -6,16 +6,31 @@
 #include <cstring>
 #include <utility>
 
-#include "data_fitting/zq_views.h"
+#include "data_fitting/views.h"
 #include "vector_math/lanes.h"
 
 namespace integration {
 
+// Where the order changes. No limit of accuracy lies at these sizes; they are fixed because last bits depend on them.
+inline constexpr i64 chunk_pieces = 64;  // longer runs on a non-uniform grid are summed in lanes, chunk by chunk
+
+// From so many whole pieces on, a run between two limits is summed in lanes.
+inline constexpr i64 never = INT64_MAX;
+template <class T, int order> inline constexpr i64 uniform_run_in_lanes = never;
+template <> inline constexpr i64 uniform_run_in_lanes<float, ZQ_ORDER_LINEAR> = 18;
+template <> inline constexpr i64 uniform_run_in_lanes<float, ZQ_ORDER_QUADRATIC> = 34;
+template <> inline constexpr i64 uniform_run_in_lanes<float, ZQ_ORDER_CUBIC> = 10;
+template <> inline constexpr i64 uniform_run_in_lanes<double, ZQ_ORDER_CUBIC> = 0;
+inline constexpr i64 step_run_in_lanes = 18;  // of doubles, on either grid
+
+// From so many breakpoints on, on a non-uniform grid:
+inline constexpr i64 nx_for_fused_cubic_start = 33;  // the first piece of a cubic has one of its products fused
+inline constexpr i64 nx_for_single_steps = 17;  // a short run of double steps between descending limits has no groups
+
 using F4 = __m128;
-template <class T> using Four = std::conditional_t<Prec<T>::is_double, D4, F4>;
+template <class T> using Four = std::conditional_t<is_double<T>, D4, F4>;
 
 using ::fma;
-using std::fma;
 inline F4 fma(F4 a, F4 b, F4 c) { return _mm_fmadd_ps(a, b, c); }
 
 // Both precisions of a number or vector. Some sums of floats round only once for several operations.
@@ -37,6 +52,7 @@ template <class V, class At> V lanes(const At& element) {
   (std::make_integer_sequence<i64, lane_count<V, decltype(element(0))>>());
 }
 
+// The sum of four numbers or vectors, or of the lanes of one.
 template <class V> V total(V a, V b, V c, V d) { return (a + c) + (b + d); }
 inline double total(D4 v) { return total(v[0], v[1], v[2], v[3]); }
 inline float total(F4 v) { return total(v[0], v[1], v[2], v[3]); }
@@ -59,11 +75,10 @@ template <class V, class T, class Add> T add_in_lanes(T sum, i64 begin, i64 end,
   return add_up(sum + total(lanes), k, end, add);
 }
 
-// The same for 64 pieces at a time, if there are more.
+// The same chunk by chunk, if there is more than one.
 template <class V, class T, class Add> T add_long_run(T sum, i64 begin, i64 end, const Add& add) {
-  constexpr i64 chunk = 64;
-  if (end - begin <= chunk) return add_up(sum, begin, end, add);
-  for (i64 k = begin; k < end; k += chunk) sum = add_in_lanes<V>(sum, k, std::min(k + chunk, end), add);
+  if (end - begin <= chunk_pieces) return add_up(sum, begin, end, add);
+  for (i64 k = begin; k < end; k += chunk_pieces) sum = add_in_lanes<V>(sum, k, std::min(k + chunk_pieces, end), add);
   return sum;
 }
 

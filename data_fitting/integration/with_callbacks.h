@@ -1,10 +1,11 @@
 // Integrators with callbacks: the integrals of all functions over a block of pairs. What lies left of, right of and
 // within the breakpoints are three parts of a pair, and each goes to its callback, or without one to the spline.
 #pragma once
-#include "data_fitting/integration/block.h"
+#include "data_fitting/integration/pieces.h"
 
 namespace integration {
 
+// One part of a pair, as its callback gets it.
 template <class T> struct Part {
   ZqIntegrCallback<T>* cb;
   void* params;
@@ -14,20 +15,21 @@ template <class T> struct Part {
   T to;
 };
 
-template <class Pieces, class T> class PartByPart {
+template <class T, PiecesOf<T> Pieces> class PartByPart {
   const CallbackBlock<T>& b_;
   const Spline<T> spline_{b_, false};
   Pieces pieces_{spline_};
-  T* const given_ = b_.work;  // where callbacks write
-  i32 status_ = ZQ_OK;        // of the last callback
+  T* const callback_results_ = b_.work;
+  i32 status_ = ZQ_OK;  // of the last callback
 
   // Adds the callback's integrals to a row, or add(sum) for each function. False after an error.
   template <class Add> bool add_part(T* row, Part<T> part, const Add& add) {
     if (part.cb) {
       i64 n = 1;
-      status_ = part.cb(&n, &part.from_cell, &part.from, &part.to_cell, &part.to, given_, part.params, nullptr);
+      status_ =
+          part.cb(&n, &part.from_cell, &part.from, &part.to_cell, &part.to, callback_results_, part.params, nullptr);
       if (status_ < 0) return false;
-      for (i64 j = 0; j < b_.ny; ++j) row[j] += given_[j];
+      for (i64 j = 0; j < b_.ny; ++j) row[j] += callback_results_[j];
       return true;
     }
     for (i64 j = 0; j < b_.ny; ++j) {
@@ -38,37 +40,42 @@ template <class Pieces, class T> class PartByPart {
   }
 
   T add_inner(T sum, Limit<T> from, Limit<T> to) const {
-    if (in_one_piece(from, to)) return pieces_.add_within(sum, to.piece, from.at, to.at);
-    sum = pieces_.add_first(sum, from.piece, from.at);
-    return pieces_.add_final(pieces_.add_between(sum, from.piece + 1, to.piece), to.piece, to.at);
+    if (in_one_piece(from, to)) return pieces_.accumulate_within(sum, to.piece, from.at, to.at);
+    sum = pieces_.accumulate_first(sum, from.piece, from.at);
+    return pieces_.accumulate_last(pieces_.accumulate_whole(sum, from.piece + 1, to.piece), to.piece, to.at);
   }
 
+  // Adds the left, the right and the inner part of a pair whose limits ascend.
   bool add_pair(T* row, T from, i64 from_cell, T to, i64 to_cell) {
     const i64 nx = b_.nx;
     const T first = b_.x[0], last = pieces_.breakpoint(nx - 1);
     if (from_cell <= 0) {
       const T end = std::min(to, first);
       const Part<T> part = {b_.le_cb, b_.le_params, 0, from, 0, end};
-      if (!add_part(row, part, [&](T sum) { return pieces_.add_beyond(sum, 0, from, end, true); })) return false;
+      const auto by_spline = [&](T sum) { return pieces_.accumulate_outside(sum, 0, from, end, true); };
+      if (!add_part(row, part, by_spline)) return false;
     }
     if (to_cell >= nx) {
       const T start = std::max(from, last);
       const Part<T> part = {b_.re_cb, b_.re_params, nx, start, nx, to};
       const i64 k = pieces_.right_piece();
-      if (!add_part(row, part, [&](T sum) { return pieces_.add_beyond(sum, k, start, to, false); })) return false;
+      const auto by_spline = [&](T sum) { return pieces_.accumulate_outside(sum, k, start, to, false); };
+      if (!add_part(row, part, by_spline)) return false;
     }
     if (from_cell >= nx || to_cell <= 0) return true;
 
-    Limit<T> a = {from, pieces_.inner_piece(pieces_.piece(from_cell, from))};
-    Limit<T> z = {to, pieces_.inner_piece(pieces_.piece(to_cell, to))};
-    const i64 start = pieces_.start(a.piece), end = pieces_.end(z.piece);
+    // The inner part has the limits cut off at the breakpoints, whose rounding differs between callback and spline.
+    Limit<T> lower = {from, pieces_.inner_piece(pieces_.piece(from_cell, from))};
+    Limit<T> upper = {to, pieces_.inner_piece(pieces_.piece(to_cell, to))};
+    const i64 start = pieces_.start(lower.piece), end = pieces_.end(upper.piece);
     const Part<T> part = {b_.i_cb,   b_.i_params,
                           from_cell, std::max(from, pieces_.callback_limit(start)),
                           to_cell,   std::min(to, pieces_.callback_limit(end))};
-    a.at = std::max(from, pieces_.breakpoint(start));
-    z.at = std::min(to, pieces_.breakpoint(end));
-    return add_part(row, part,
-                    [&](T sum) { return Pieces::sums_apart ? sum + add_inner(0, a, z) : add_inner(sum, a, z); });
+    lower.at = std::max(from, pieces_.breakpoint(start));
+    upper.at = std::min(to, pieces_.breakpoint(end));
+    return add_part(row, part, [&](T sum) {
+      return Pieces::sums_inner_part_apart ? sum + add_inner(0, lower, upper) : add_inner(sum, lower, upper);
+    });
   }
 
  public:
@@ -77,7 +84,7 @@ template <class Pieces, class T> class PartByPart {
   i32 run() {
     if (!pieces_.has_memory()) return ZQ_ERR_NO_MEMORY;
     const i64 ny = std::max<i64>(b_.ny, 0);
-    std::fill_n(given_, ny, T(0));
+    std::fill_n(callback_results_, ny, T(0));
     for (i64 i = 0; i < b_.n; ++i) {
       T* const row = b_.work + (i + 1) * ny;
       std::fill_n(row, ny, T(0));
@@ -85,7 +92,7 @@ template <class Pieces, class T> class PartByPart {
       const bool done = ascends ? add_pair(row, b_.llim[i], b_.lcell[i], b_.rlim[i], b_.rcell[i])
                                 : add_pair(row, b_.rlim[i], b_.rcell[i], b_.llim[i], b_.lcell[i]);
       if (!done) return status_;
-      // A limit that is no number may have a cell that leaves the pair without any part.
+      // A limit that is no number may have a cell that leaves the pair without any part, so the sign is a NaN.
       const T sign = ascends ? T(1) : b_.llim[i] > b_.rlim[i] ? T(-1) : b_.llim[i] + b_.rlim[i];
       for (i64 j = 0; j < ny; ++j) row[j] *= sign;
     }

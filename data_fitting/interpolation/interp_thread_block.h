@@ -1,12 +1,14 @@
 // What stays the same through one interpolation: the call's arguments and what follows from them.
 #pragma once
 #include "data_fitting/evaluation/steps.h"
-#include "data_fitting/search/method.h"
+#include "data_fitting/search/block_search.h"
 
-inline constexpr i64 PIECE = 64;  // how many sites are searched and evaluated together
+inline namespace fitting {
+
+inline constexpr i64 sites_per_block = 64;  // how many sites are searched and evaluated together
 
 // Where sites lie: left of the first breakpoint, right of the last one, or between. Each group has its own callback.
-enum SiteGroup { LEFT, INTERIOR, RIGHT };
+enum SiteGroup { left_group, interior_group, right_group, group_count };
 
 template <class T> struct GroupCallback {
   ZqEvalCallback<T>* cb;
@@ -37,8 +39,8 @@ template <class T> struct InterpArguments {
   bool any_callback() const { return le_cb || re_cb || i_cb; }
   bool all_callbacks() const { return le_cb && re_cb && i_cb; }
   GroupCallback<T> callback(SiteGroup group) const {
-    if (group == INTERIOR) return {i_cb, i_params};
-    return group == LEFT ? GroupCallback<T>{le_cb, le_params} : GroupCallback<T>{re_cb, re_params};
+    if (group == interior_group) return {i_cb, i_params};
+    return group == left_group ? GroupCallback<T>{le_cb, le_params} : GroupCallback<T>{re_cb, re_params};
   }
   bool cells_exchanged() const { return type & ZQ_INTERP_RETURN_CELLS || type == ZQ_INTERP_GIVEN_CELLS; }
 
@@ -56,19 +58,19 @@ struct ResultLayout {
   // False when there is no such layout.
   bool set(i64 r_hint, i64 functions, i64 sites, i64 orders) {
     switch (r_hint) {
-      case 0:
-      case 0x10:
-      case 0x80:
-        *this = {sites * orders, orders, 1, true};
+      case ZQ_NO_HINT:
+      case ZQ_RESULTS_FUNCTION_SITE_ORDER:
+      case ZQ_LAYOUT_SEPARATE:
+        *this = {.function = sites * orders, .site = orders, .order = 1, .native = true};
         return true;
-      case 0x20:
-        *this = {orders * sites, 1, sites};
+      case ZQ_RESULTS_FUNCTION_ORDER_SITE:
+        *this = {.function = orders * sites, .site = 1, .order = sites};
         return true;
-      case 0x100:
-        *this = {orders, functions * orders, 1};
+      case ZQ_RESULTS_SITE_FUNCTION_ORDER:
+        *this = {.function = orders, .site = functions * orders, .order = 1};
         return true;
-      case 0x200:
-        *this = {1, orders * functions, functions};
+      case ZQ_RESULTS_SITE_ORDER_FUNCTION:
+        *this = {.function = 1, .site = orders * functions, .order = functions};
         return true;
       default:
         return false;
@@ -77,27 +79,27 @@ struct ResultLayout {
 };
 
 template <class T> SiteGroup group_of(const Grid<T>& grid, T site) {
-  return grid.x[0] > site ? LEFT : site > grid.last() ? RIGHT : INTERIOR;
+  return grid.x[0] > site ? left_group : site > grid.last() ? right_group : interior_group;
 }
 
 template <class T> struct InterpThreadBlock : InterpArguments<T> {
-  i64 kind, search_method;
+  i64 kind;
   Grid<T> grid;
+  BlockSearch<T> search;
   Knots<T> knots;
   i64 ny;
   i64 nder = 0;      // derivative orders asked for
   i64 der4[4] = {};  // the first four of them
   i64 int_flags;
   T site_step;
-  T search_param;
   ResultLayout layout;
-  bool in_groups;
+  bool in_groups;  // for the callback evaluators, else whole for the plain ones
 
   InterpThreadBlock(const InterpArguments<T>& arguments, i64 kind, i64 search_method)
       : InterpArguments<T>(arguments),
         kind(kind),
-        search_method(search_method),
         grid(*arguments.task),
+        search(*arguments.task, grid, search_method, arguments.data_hint, arguments.search_cb, arguments.search_params),
         knots(grid, kind == ZQ_KIND_SUBBOTIN ? arguments.task->ic : nullptr, arguments.task->ic_type),
         ny(function_count(*arguments.task)) {
     for (i64 order = 0; order < this->ndorder; ++order) {
@@ -105,16 +107,18 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
       nder += asked;
       if (order < 4) der4[order] = asked;
     }
-    if (nder == 0) nder = der4[0] = 1;
-    int_flags = this->task->wide() | (this->cells_exchanged() ? 2 : 0);
-    site_step = this->site_hint & ZQ_SITES_UNIFORM ? even_step(this->site, this->nsite) : T(0);
-    search_param = search_parameter(*this->task, grid, search_method, this->data_hint);
+    if (nder == 0) {  // then the value is meant
+      der4[0] = true;
+      nder = 1;
+    }
+    int_flags = (this->task->wide() ? ZQ_FLAG_INT64 : 0) | (this->cells_exchanged() ? ZQ_FLAG_CALLERS_CELLS : 0);
+    site_step = this->site_hint & ZQ_SITES_UNIFORM ? uniform_step(this->site, this->nsite) : T(0);
     // The plain evaluators of Subbotin quadratics read every knot from the caller's array.
-    in_groups = this->any_callback() || (kind == ZQ_KIND_SUBBOTIN && (!knots.ic || knots.even));
+    in_groups = this->any_callback() || (kind == ZQ_KIND_SUBBOTIN && (!knots.ic || knots.uniform));
   }
 
-  // How many results of a piece wait to be brought into the caller's layout.
-  i64 staged() const { return layout.native ? 0 : nder * ny * PIECE; }
+  // How many results of a block wait to be brought into the caller's layout.
+  i64 staged() const { return layout.native ? 0 : nder * ny * sites_per_block; }
 
   // Turns the cells of a group's sites into the numbers of their pieces, and gives the breakpoints that those are
   // written around.
@@ -144,7 +148,9 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
         });
     }
     // Right of a uniform grid they are counted back from its end.
-    if (!grid.uniform || group != RIGHT) return;
+    if (!grid.uniform || group != right_group) return;
     for (i64 i = 0; i < n; ++i) origin[i] = cell[i] == nx - 1 ? grid.last() : grid.last() - grid.h;
   }
 };
+
+}  // namespace fitting

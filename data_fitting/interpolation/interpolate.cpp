@@ -2,34 +2,40 @@
 // spread large calls over the caller's threads.
 #include <atomic>
 
-#include "data_fitting/interpolation/pieces.h"
+#include "data_fitting/interpolation/blocks.h"
 #include "data_fitting/interpolation/single_site.h"
 #include "data_fitting/spline_kind.h"
 #include "qor/zq_entries.h"
 
 namespace {
 
+// A call for few sites asks for no threads, and for memory only to bring more than a few results into another layout.
+constexpr i64 few_sites = 31, few_results_per_site = 32;
+
+constexpr i64 least_threaded_sites = 513;
+constexpr i64 blocks_per_item = 5;
+
 // Interpolates at all sites, on the caller's threads if they pay. Each thread has its slice of `staging`.
 template <class T, class Cell>
-i32 interpolate_on(const Threads& threads, const InterpThreadBlock<T>& b, PieceBuffers<T>& buffers, T* staging) {
+i32 interpolate_on(const Threads& threads, const InterpThreadBlock<T>& b, InterpWorkArea<T>& work, T* staging) {
   i64 first = 0;
-  if (threads.count() > 1 && b.nsite > 512) {
-    // First by five pieces, then by one; up to a piece is left to this thread.
-    for (const i64 item_sites : {5 * PIECE, PIECE}) {
-      if (b.nsite - first <= PIECE) break;
+  if (threads.count() > 1 && b.nsite >= least_threaded_sites) {
+    // First by whole items, then by single blocks; up to a block is left to this thread.
+    for (const i64 item_sites : {blocks_per_item * sites_per_block, sites_per_block}) {
+      if (b.nsite - first <= sites_per_block) break;
       const i64 items = (b.nsite - first) / item_sites;
       std::atomic<i32> status = ZQ_OK;
       threads.for_each(items, [&](i64 item, i64 thread) {
-        PieceBuffers<T> own;
+        InterpWorkArea<T> own;
         const i64 begin = first + item * item_sites;
-        const i32 failure = Pieces<T, Cell>(b, own, staging + thread * b.staged()).run(begin, begin + item_sites);
+        const i32 failure = SiteBlocks<T, Cell>(b, own, staging + thread * b.staged()).run(begin, begin + item_sites);
         if (failure < 0) status.store(failure, std::memory_order_relaxed);
       });
       if (status < 0) return status;
       first += items * item_sites;
     }
   }
-  return first < b.nsite ? Pieces<T, Cell>(b, buffers, staging).run(first, b.nsite) : i32(ZQ_OK);
+  return first < b.nsite ? SiteBlocks<T, Cell>(b, work, staging).run(first, b.nsite) : i32(ZQ_OK);
 }
 
 template <class T> i32 interpolate(const InterpArguments<T>& a) {
@@ -39,26 +45,26 @@ template <class T> i32 interpolate(const InterpArguments<T>& a) {
                                 ? i64(ZQ_SEARCH_NONE)
                                 : choose_search(*a.task, a.site_hint, a.data_hint, a.search_cb);
   if (search_method < 0) return i32(search_method);
-  if (const i32 missing = check_spline(*a.task, kind, function_count(*a.task), a.all_callbacks())) return missing;
+  if (const i32 refusal = check_spline(*a.task, kind, function_count(*a.task), a.all_callbacks())) return refusal;
   if (a.cells_exchanged() && !a.task->wide() && !cells_fit_i32(a.task->nx)) return ZQ_ERR_NX;
   if (is_single_site(a, kind)) return interpolate_single(a, search_method);
 
   InterpThreadBlock<T> b(a, kind, search_method);
   if (!b.layout.set(a.r_hint, b.ny, a.nsite, b.nder)) return ZQ_ERR_RESULT_HINT;
   const bool wide = a.task->wide(), cells_exchanged = a.cells_exchanged();
-  if (a.nsite <= 31 && !wide && !cells_exchanged) {  // without memory and threads, unless there are many results
-    PieceBuffers<T> buffers;
-    Buffer<T, 32 * PIECE> staging(b.staged());
-    return staging.data() ? Pieces<T, i64>(b, buffers, staging.data()).run(0, a.nsite) : i32(ZQ_ERR_NO_MEMORY);
+  if (a.nsite <= few_sites && !wide && !cells_exchanged) {
+    InterpWorkArea<T> work;
+    Buffer<T, few_results_per_site * sites_per_block> staging(b.staged());
+    return staging.data() ? SiteBlocks<T, i64>(b, work, staging.data()).run(0, a.nsite) : i32(ZQ_ERR_NO_MEMORY);
   }
 
   const Threads threads(a.services);
-  const Scratch block(sizeof(PieceBuffers<T>) + threads.count() * b.staged() * sizeof(T));
-  if (!block) return ZQ_ERR_NO_MEMORY;
-  PieceBuffers<T>* const buffers = block.as<PieceBuffers<T>>();
-  T* const staging = reinterpret_cast<T*>(buffers + 1);
-  return cells_exchanged && !wide ? interpolate_on<T, i32>(threads, b, *buffers, staging)
-                                  : interpolate_on<T, i64>(threads, b, *buffers, staging);
+  const Scratch scratch(sizeof(InterpWorkArea<T>) + threads.count() * b.staged() * sizeof(T));
+  if (!scratch) return ZQ_ERR_NO_MEMORY;
+  InterpWorkArea<T>* const work = scratch.as<InterpWorkArea<T>>();
+  T* const staging = reinterpret_cast<T*>(work + 1);
+  return cells_exchanged && !wide ? interpolate_on<T, i32>(threads, b, *work, staging)
+                                  : interpolate_on<T, i64>(threads, b, *work, staging);
 }
 
 }  // namespace

@@ -4,9 +4,12 @@
 #include "data_fitting/interpolation/interp_thread_block.h"
 #include "data_fitting/search/cell_rules.h"
 
+inline namespace fitting {
+
 template <class T> bool is_single_site(const InterpArguments<T>& a, i64 kind) {
-  return a.nsite == 1 && !(a.type & ZQ_INTERP_RETURN_CELLS) && !(a.site_hint & ZQ_SITES_UNIFORM) &&
-         kind <= ZQ_KIND_CUBIC && a.ndorder <= 4 && a.task->ny <= 1 && !a.search_cb;
+  const bool simple_kind = kind == ZQ_KIND_LINEAR || kind == ZQ_KIND_QUADRATIC || kind == ZQ_KIND_CUBIC;
+  return a.nsite == 1 && !(a.type & ZQ_INTERP_RETURN_CELLS) && !(a.site_hint & ZQ_SITES_UNIFORM) && simple_kind &&
+         a.ndorder <= ZQ_ORDER_CUBIC && a.task->ny <= 1 && !a.search_cb;
 }
 
 // The interval of a site within the breakpoints.
@@ -19,13 +22,13 @@ template <class T> i64 single_interval(const InterpArguments<T>& a, i64 search_m
       cell = task.wide() ? *static_cast<const i64*>(a.cell) : *static_cast<const i32*>(a.cell);
       break;
     case ZQ_SEARCH_UNIFORM:
-      cell = UniformRule<T>{first, last, 1 / grid.h, grid.nx}(site);
+      cell = UniformRule<T>(first, last, 1 / grid.h, grid.nx)(site);
       break;
     case ZQ_SEARCH_QUASI_UNIFORM:
-      cell = QuasiUniformRule<T>{grid.x, grid.nx, cell_density(first, last, grid.nx)}(site);
+      cell = QuasiUniformRule<T>(grid.x, grid.nx, cell_density(first, last, grid.nx))(site);
       break;
     default:
-      cell = HybridRule<T>(grid.x, grid.nx, task.bucket_table, task.bucket_count, task.bucket_scale)(site);
+      cell = HybridRule<T>(task, 1)(site);
   }
   return std::clamp<i64>(cell - 1, 0, grid.nx - 2);
 }
@@ -33,24 +36,26 @@ template <class T> i64 single_interval(const InterpArguments<T>& a, i64 search_m
 // The value and three derivatives of a polynomial. A cubic's derivatives round here as nowhere else.
 template <class T> std::array<T, 4> single_derivatives(const T* c, i64 order, T t) {
   std::array<T, 4> d = {};
-  if (order == 2) {
+  if (order == ZQ_ORDER_LINEAR) {
     std::ranges::copy(evaluation::Linear::all(c, t), d.begin());
-  } else if (order == 3) {
+  } else if (order == ZQ_ORDER_QUADRATIC) {
     std::ranges::copy(evaluation::Quadratic::all(c, t), d.begin());
   } else {
-    const T twice = c[2] + c[2];
-    d = {evaluation::Cubic::pair(c, t)[0], std::fma(std::fma(c[3], 3 * t, twice), t, c[1]),
-         std::fma(c[3], 6 * t, twice), 6 * c[3]};
+    const T two_c2 = c[2] + c[2];
+    d = {evaluation::Cubic::in_group(c, t)[0], std::fma(std::fma(c[3], 3 * t, two_c2), t, c[1]),
+         std::fma(c[3], 6 * t, two_c2), 6 * c[3]};
   }
   return d;
 }
 
-template <class T> [[gnu::flatten]] i32 interpolate_single(const InterpArguments<T>& a, i64 search_method) {
+template <class T> i32 interpolate_single(const InterpArguments<T>& a, i64 search_method) {
   const SplineTask<T>& task = *a.task;
   const Grid<T> grid(task);
   T site = a.site[0];
   const SiteGroup group = group_of(grid, site);
-  i64 interval = group == LEFT ? 0 : group == RIGHT ? grid.nx - 2 : single_interval(a, search_method, grid, site);
+  i64 interval = group == left_group    ? 0
+                 : group == right_group ? grid.nx - 2
+                                        : single_interval(a, search_method, grid, site);
   if (const auto [cb, params] = a.callback(group); cb) {
     i64 n = 1;
     return cb(&n, &interval, &site, a.r, params, nullptr);
@@ -68,3 +73,5 @@ template <class T> [[gnu::flatten]] i32 interpolate_single(const InterpArguments
   }
   return ZQ_OK;
 }
+
+}  // namespace fitting

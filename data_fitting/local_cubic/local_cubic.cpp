@@ -1,82 +1,48 @@
 // Local cubic splines. Every breakpoint's derivative comes from the data around it, so any stretch of intervals can be
 // built alone. They are built in windows of a few intervals, for several functions at a time.
+//
+// An interval has the width h and the slope m = (y[i + 1] - y[i]) / h, and d is the derivative at its left end.
 #include <new>
 
 #include "data_fitting/construction.h"
+#include "data_fitting/local_cubic/slopes.h"
 #include "qor/zq_entries.h"
 
 namespace {
 
-// What a derivative may depend on: the widths of the two intervals beside its breakpoint, and the slopes of the two on
-// either side. V is a number, or a register of them.
-template <class V> struct Around {
-  V h_left, h_right;
-  V m_far_left, m_left, m_right, m_far_right;
-};
-
-template <class V> V magnitude(V x) { return x < V{} ? -x : x; }
-
-// The kinds. `end` intervals on either side belong to no thread's own stretch, and an `inner` stretch is one that a
-// thread builds in full steps. Where a periodic function closes, the derivative is that of the kind `Seam`.
-
-struct Bessel {
-  static constexpr i64 min_nx = 4, end = 1;
-  using Seam = Bessel;
-
-  // The slope of the parabola through three points.
-  template <class T, class V> static V derivative(const Around<V>& a, bool /*inner*/) {
-    return (a.h_right * a.m_left + a.h_left * a.m_right) / (a.h_left + a.h_right);
-  }
-};
-
-struct Hyman {
-  static constexpr i64 min_nx = 4, end = 1;
-  using Seam = Bessel;
-
-  // Bessel's, but flat at an extremum and at most three times as steep as either neighbour.
-  template <class T, class V> static V derivative(const Around<V>& a, bool inner) {
-    const V estimate = a.m_left * a.m_right <= V{} ? V{} : Bessel::derivative<T>(a, inner);
-    const V left = magnitude(a.m_left), right = magnitude(a.m_right);
-    const V limit = T(3) * (left < right ? left : right);
-    return magnitude(estimate) > limit ? estimate < V{} ? -limit : limit : estimate;
-  }
-};
-
-struct Akima {
-  static constexpr i64 min_nx = 5, end = 2;
-  using Seam = Akima;
-
-  // The slopes beside the breakpoint, each weighted by how much they change on the other side.
-  template <class T, class V> static V derivative(const Around<V>& a, bool inner) {
-    constexpr T threshold = T(Prec<T>::akima_threshold);
-    const V left = magnitude(a.m_left - a.m_far_left), right = magnitude(a.m_far_right - a.m_right);
-    const V sum = left + right;
-    const V mean = (a.m_left + a.m_right) * T(0.5);
-    const V weighted = (right * a.m_left + left * a.m_right) / sum;
-    // A sum at the threshold, or none at all, counts as small in an inner stretch only. As a float the threshold lies
-    // below its own value.
-    if (inner) return sum > threshold ? weighted : mean;
-    return (Prec<T>::is_double ? sum < threshold : sum <= threshold) ? mean : weighted;
-  }
-};
-
-// The caller gives every derivative.
-struct Hermite {
-  static constexpr i64 min_nx = 3, end = 1;
-};
-
-// Successive intervals with two more on either side: element k is of interval or breakpoint first + k - 2.
+// Up to `size` successive intervals. Its rows are indexed from the first of them, and go on for `halo` more on either
+// side.
 template <class T> struct alignas(128) Window {
-  static constexpr i64 size = 128;
-  static constexpr i64 margin = 16;  // holds what registers read too much as well
-  using Array = T[size + margin];
-  i64 first, n;
-  Array h, r;     // widths and their reciprocals
-  Array y, m, d;  // one function's values, slopes and derivatives
+  static constexpr i64 size = 128, halo = Akima::reach;
+  static constexpr i64 margin = 16;  // for the halos, and for what the last register reads beyond them
 
-  // What lies beyond the ends of the data enters no result, but is computed with.
+  struct Row {
+    T elements[size + margin];
+
+    T& operator[](i64 k) { return elements[halo + k]; }
+    const T& operator[](i64 k) const { return elements[halo + k]; }
+    Register<T> load(i64 k) const { return Lanes<T>::load(&(*this)[k]); }
+    void store(i64 k, Register<T> v) { Lanes<T>::store(&(*this)[k], v); }
+  };
+
+  i64 first, n;              // the intervals to build
+  i64 grid_begin, grid_end;  // the indices of the grid's first and last breakpoint, which may lie far outside
+  i64 begin, end;            // those of the window and its halos, as far as the grid has them
+  Row h, inverse_h;
+  Row y, m, d;  // of one function
+
+  // What lies beyond the ends of the grid enters no result, but is computed with.
   explicit Window(i64 nx) {
-    for (Array* a : {&h, &r, &y, &m, &d}) std::fill_n(*a, std::min(nx, size) + margin, T(1));
+    for (Row* row : {&h, &inverse_h, &y, &m, &d}) std::fill_n(row->elements, std::min(nx, size) + margin, T(1));
+  }
+
+  void move_to(i64 first_interval, i64 intervals, i64 nx) {
+    first = first_interval;
+    n = std::min(intervals, size);
+    grid_begin = -first;
+    grid_end = nx - 1 - first;
+    begin = std::max(-halo, grid_begin);
+    end = std::min(n + halo, grid_end);
   }
 };
 
@@ -84,108 +50,101 @@ template <class Kind, class T> class LocalCubic {
  public:
   LocalCubic(const SplineTask<T>& task, Ends ends) : task_(task), grid_(task), ends_(ends) {}
 
-  // Builds the intervals [first, last) of the functions [begin, end).
-  [[gnu::flatten]] void build(Window<T>& w, i64 begin, i64 end, i64 first, i64 last, bool inner) const {
-    for (; first < last; first += w.size) {
-      w.first = first;
-      w.n = std::min(w.size, last - first);
-      load_widths(w);
-      for (i64 j = begin; j < end; ++j) {
-        load_slopes(w, j);
-        find_derivatives(w, inner);
-        find_end_derivatives(w, j);
-        store(w, task_.coeff[j] + 4 * first);
+  void build(Window<T>& w, const Tile& tile, Stretch stretch) const {
+    for (i64 first = tile.begin; first < tile.end; first += w.size) {
+      w.move_to(first, tile.end - first, grid_.nx);
+      find_widths(w);
+      for (i64 j = tile.first_function; j < tile.end_function; ++j) {
+        find_slopes(w, j);
+        find_inner_derivatives(w, stretch);
+        if (w.grid_begin == 0) w.d[0] = end_derivative(w, Side::left, j);
+        if (w.grid_end == w.n) w.d[w.n] = end_derivative(w, Side::right, j);
+        store(w, task_.coeff[j] + ZQ_ORDER_CUBIC * first);
       }
     }
   }
 
  private:
   using V = Register<T>;
-  static constexpr bool is_given = std::is_same_v<Kind, Hermite>;
   static constexpr i64 lanes = Lanes<T>::count;
-  static V load(const T* p) { return Lanes<T>::load(p); }
+  static constexpr bool is_hermite = std::is_same_v<Kind, Hermite>;
 
-  T width(i64 i) const { return grid_.uniform ? grid_.h : grid_.x[i + 1] - grid_.x[i]; }
-  T slope(const Values<T>& y, i64 i) const { return (y[i + 1] - y[i]) / width(i); }
-
-  void load_widths(Window<T>& w) const {
-    const i64 begin = std::max<i64>(w.first - 2, 0), end = std::min(w.first + w.n + 2, task_.nx - 1);
-    for (i64 i = begin; i < end; ++i) w.h[i - w.first + 2] = width(i);
-    for (i64 k = 0; k < w.n + 4; k += lanes) Lanes<T>::store(w.r + k, T(1) / load(w.h + k));
+  void find_widths(Window<T>& w) const {
+    for (i64 k = w.begin; k < w.end; ++k) w.h[k] = grid_.width(w.first + k);
+    for (i64 k = 0; k < w.n; k += lanes) w.inverse_h.store(k, T(1) / w.h.load(k));
   }
 
-  void load_slopes(Window<T>& w, i64 function) const {
+  void find_slopes(Window<T>& w, i64 function) const {
     const Values<T> y(task_, function);
-    const i64 begin = std::max<i64>(w.first - 2, 0), end = std::min(w.first + w.n + 2, task_.nx - 1);
-    for (i64 i = begin; i <= end; ++i) w.y[i - w.first + 2] = y[i];
-    for (i64 k = 0; k < w.n + 4; k += lanes) {
-      Lanes<T>::store(w.m + k, (load(w.y + k + 1) - load(w.y + k)) / load(w.h + k));
-    }
-    // Beyond an end the slopes go back, so that there they change as much as beside it.
-    if (begin == 0 && w.first < 2) w.m[1 - w.first] = w.m[3 - w.first];
-    if (end == task_.nx - 1 && end - w.first < w.n + 2) w.m[end - w.first + 2] = w.m[end - w.first];
+    for (i64 k = w.begin; k <= w.end; ++k) w.y[k] = y[w.first + k];
+    for (i64 k = -w.halo; k < w.n + w.halo; k += lanes) w.m.store(k, (w.y.load(k + 1) - w.y.load(k)) / w.h.load(k));
+    // Beyond an end the slopes are mirrored, so that there they change as much as beside it.
+    if (w.grid_begin > -w.halo) w.m[w.grid_begin - 1] = w.m[w.grid_begin + 1];
+    if (w.grid_end < w.n + w.halo) w.m[w.grid_end] = w.m[w.grid_end - 2];
   }
 
-  void find_derivatives(Window<T>& w, bool inner) const {
-    if constexpr (is_given) {
-      const i64 begin = std::max<i64>(w.first, 1), end = std::min(w.first + w.n, task_.nx - 2);
-      for (i64 i = begin; i <= end; ++i) w.d[i - w.first + 2] = task_.ic[i - 1];
+  void find_inner_derivatives(Window<T>& w, Stretch stretch) const {
+    if constexpr (is_hermite) {
+      const i64 begin = std::max<i64>(0, w.grid_begin + 1), end = std::min(w.n + 1, w.grid_end);
+      for (i64 k = begin; k < end; ++k) w.d[k] = task_.ic[w.first + k - 1];
     } else {
-      for (i64 k = 2; k <= w.n + 2; k += lanes) {
-        const Around<V> around{load(w.h + k - 1), load(w.h + k), load(w.m + k - 2),
-                               load(w.m + k - 1), load(w.m + k), load(w.m + k + 1)};
-        Lanes<T>::store(w.d + k, Kind::template derivative<T>(around, inner));
+      for (i64 k = 0; k <= w.n; k += lanes) {
+        const Neighbourhood<V> around{w.h.load(k - 1), w.h.load(k), w.m.load(k - 2),
+                                      w.m.load(k - 1), w.m.load(k), w.m.load(k + 1)};
+        w.d.store(k, Kind::template derivative<T>(around, stretch));
       }
     }
   }
 
-  void find_end_derivatives(Window<T>& w, i64 function) const {
-    if (w.first == 0) w.d[2] = end_derivative(w, 2, 1, w.d[3], ends_.left, 0, function);
-    const i64 last = task_.nx - 2 - w.first + 2;  // of the last interval
-    if (last == w.n + 1) w.d[last + 1] = end_derivative(w, last, -1, w.d[last], ends_.right, 1, function);
-  }
-
-  // Of the end beside interval k of the window. It is seen from there, so at the right end widths are negative.
-  T end_derivative(const Window<T>& w, i64 k, int inward, T next, End end, int side, i64 function) const {
-    const T h = inward * w.h[k], m = w.m[k];
-    switch (end) {
+  // The formulas are those of the left end, where intervals 0 and 1 meet at breakpoint 1. The right end is its mirror
+  // image, with negative widths.
+  T end_derivative(const Window<T>& w, Side side, i64 function) const {
+    const int inward = side == Side::left ? 1 : -1;
+    const i64 outermost = side == Side::left ? 0 : w.n - 1;
+    const T h0 = inward * w.h[outermost], m0 = w.m[outermost], m1 = w.m[outermost + inward];
+    const T d1 = w.d[side == Side::left ? 1 : w.n - 1];
+    switch (ends_.at(side)) {
       case End::not_a_knot: {
-        const T h1 = inward * w.h[k + inward], m1 = w.m[k + inward], both = h + h1;
-        return (((2 * both + h) * h1 * m + h * h * m1) / both - both * next) / h1;
+        // h1 d0 + (h0 + h1) d1 = ((3 h0 + 2 h1) h1 m0 + h0^2 m1) / (h0 + h1)
+        const T h1 = inward * w.h[outermost + inward], both = h0 + h1;
+        return (((2 * both + h0) * h1 * m0 + h0 * h0 * m1) / both - both * d1) / h1;
       }
       case End::first_derivative:
-        return task_.bc[side];
+        return boundary_value(task_, side);
       case End::second_derivative:
-        return T(1.5) * m - T(0.25) * h * task_.bc[side] - T(0.5) * next;
-      case End::periodic:
-        return seam(function);
-      case End::open:
-        return T(0.5) * (3 * m - w.m[k + inward]);
+        // 2 d0 + d1 = 3 m0 - h0 y'' / 2
+        return T(1.5) * m0 - T(0.25) * h0 * boundary_value(task_, side) - T(0.5) * d1;
       case End::free:
-        return T(1.5) * m - T(0.5) * next;
+        return T(1.5) * m0 - T(0.5) * d1;
+      case End::periodic:
+        return seam_derivative(function);
+      case End::none:
+        // Akima's own end: the mean of m0 and of the slope 2 m0 - m1 before it
+        return T(0.5) * (3 * m0 - m1);
     }
     __builtin_unreachable();
   }
 
-  // The derivative where a periodic function closes.
-  T seam(i64 function) const {
-    if constexpr (is_given) {
+  // Where a periodic function closes, the last intervals come before the first.
+  T seam_derivative(i64 function) const {
+    if constexpr (is_hermite) {
       return task_.bc[0];
     } else {
       const Values<T> y(task_, function);
-      const i64 n = task_.nx;
+      const auto slope = [&](i64 i) { return (y[i + 1] - y[i]) / grid_.width(i); };
+      const i64 last = grid_.nx - 2;
       return Kind::Seam::template derivative<T, T>(
-          {width(n - 2), width(0), slope(y, n - 3), slope(y, n - 2), slope(y, 0), slope(y, 1)}, false);
+          {grid_.width(last), grid_.width(0), slope(last - 1), slope(last), slope(0), slope(1)}, Stretch::rest);
     }
   }
 
+  // The cubic Hermite interpolant: c2 = (3 m - d[k + 1] - 2 d[k]) / h, and c3 = (d[k] + d[k + 1] - 2 m) / h^2.
   void store(const Window<T>& w, T* out) const {
-    for (i64 i = 0; i < w.n; i += lanes) {
-      const i64 k = i + 2;
-      const V r = load(w.r + k), m = load(w.m + k), d = load(w.d + k), next = load(w.d + k + 1);
-      const V c2 = (T(3) * m - next - T(2) * d) * r;
-      const V c3 = (d + next - T(2) * m) * r * r;
-      store_cubics(out + 4 * i, w.n - i, load(w.y + k), d, c2, c3);
+    for (i64 k = 0; k < w.n; k += lanes) {
+      const V inverse_h = w.inverse_h.load(k), m = w.m.load(k), d = w.d.load(k), next = w.d.load(k + 1);
+      const V c2 = (T(3) * m - next - T(2) * d) * inverse_h;
+      const V c3 = (d + next - T(2) * m) * inverse_h * inverse_h;
+      store_cubics(out + ZQ_ORDER_CUBIC * k, w.n - k, w.y.load(k), d, c2, c3);
     }
   }
 
@@ -194,58 +153,54 @@ template <class Kind, class T> class LocalCubic {
   Ends ends_;
 };
 
-// Small tasks are built by the calling thread, others in items of up to 4 functions by 2048 intervals.
+// The tiles cover the intervals that no end reaches. The first and the last tile also build those at their end.
 template <class Kind, class T> i32 build(const SplineTask<T>& task, Ends ends, const ThreaderServices* services) {
+  constexpr i64 least_threaded_values = 512, tile_length = 2048, bulk_group = 8;
   const LocalCubic<Kind, T> spline(task, ends);
-  const i64 functions = function_count(task), first = Kind::end, last = task.nx - 1 - Kind::end;
-  const i64 blocks = std::max<i64>((last - first + 2047) / 2048, 1), items = (functions + 3) / 4 * blocks;
+  const i64 functions = function_count(task), intervals = task.nx - 1;
+  const i64 inner_begin = Kind::reach, inner_end = intervals - Kind::reach;
+  const Tiling tiles(functions, inner_begin, inner_end, tile_length);
 
-  const Threads threads(services, items);
+  const Threads threads(services, tiles.count());
   const Scratch scratch(threads.count() * sizeof(Window<T>));
   if (!scratch) return ZQ_ERR_NO_MEMORY;
   Window<T>* const windows = scratch.as<Window<T>>();
   for (i64 i = 0; i < threads.count(); ++i) new (windows + i) Window<T>(task.nx);
 
-  if (functions * task.nx < 512) {
-    spline.build(windows[0], 0, functions, 0, task.nx - 1, false);
+  if (functions * task.nx < least_threaded_values) {
+    spline.build(windows[0], {0, functions, 0, intervals}, Stretch::rest);
     return ZQ_OK;
   }
-  threads.for_each(items, [&](i64 item, i64 thread) {
-    const i64 group = item / blocks * 4, group_end = std::min(group + 4, functions);
-    const i64 begin = first + item % blocks * 2048, end = std::min(begin + 2048, last);
-    const i64 full_steps = begin + (end - begin) / 8 * 8;
-    Window<T>& w = windows[thread];
-    if (begin == first) spline.build(w, group, group_end, 0, first, false);
-    spline.build(w, group, group_end, begin, full_steps, true);
-    spline.build(w, group, group_end, full_steps, end == last ? task.nx - 1 : end, false);
+  threads.for_each(tiles.count(), [&](i64 item, i64 thread) {
+    const Tile tile = tiles[item];
+    const auto build = [&](i64 begin, i64 end, Stretch stretch) {
+      spline.build(windows[thread], {tile.first_function, tile.end_function, begin, end}, stretch);
+    };
+    const i64 bulk_end = tile.end - (tile.end - tile.begin) % bulk_group;
+    if (tile.begin == inner_begin) build(0, inner_begin, Stretch::rest);
+    build(tile.begin, bulk_end, Stretch::bulk);
+    build(bulk_end, tile.end == inner_end ? intervals : tile.end, Stretch::rest);
   });
   return ZQ_OK;
 }
 
 template <class Kind, class T> i32 construct(const SplineTask<T>& task, const ThreaderServices* services) {
-  constexpr bool given = std::is_same_v<Kind, Hermite>;
-  if (task.nx < Kind::min_nx) return ZQ_ERR_NX;
-  if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
-  Ends ends{End::open, End::open};
-  const bool open = std::is_same_v<Kind, Akima> && task.bc_type == 0;
-  if (!open && !ends_of(task.bc_type, ends)) return ZQ_ERR_BC_TYPE;
-  const bool closed = ends.left == End::periodic;
-  const bool needs_bc =
-      ends.have_values() || (closed && (given || task.type == ZQ_TYPE_STANDARD || task.type == ZQ_TYPE_HERMITE));
-  if (needs_bc && !task.bc) return ZQ_ERR_BC;
-  if (const i32 missing = check_arrays(task)) return missing;
-  if (given && !task.ic) return ZQ_ERR_IC;
-  if (closed && !are_closed(task)) return ZQ_ERR_PERIODIC;
+  constexpr CubicNeeds needs = {.min_nx = Kind::min_nx,
+                                .inner_derivatives = std::is_same_v<Kind, Hermite>,
+                                .condition_is_optional = std::is_same_v<Kind, Akima>};
+  if (const i32 refusal = check_cubic(task, needs)) return refusal;
+  const Ends ends = ends_of(task.bc_type);
+  if (ends.are_periodic() && !are_closed(task)) return ZQ_ERR_PERIODIC;
   return build<Kind>(task, ends, services);
 }
 
 }  // namespace
 
-#define CONSTRUCTION(P, T, KIND)                                                                                    \
+#define ZQ_DEFINE(P, T, KIND)                                                                                       \
   i32 qor_zq_kernel_##P##ZQ##KIND##CubicSpline1D(SplineTask<T>* task, i64, i64, const ThreaderServices* services) { \
     return construct<KIND>(*task, services);                                                                        \
   }
-ZQ_PRECISIONS(CONSTRUCTION, Akima)
-ZQ_PRECISIONS(CONSTRUCTION, Bessel)
-ZQ_PRECISIONS(CONSTRUCTION, Hyman)
-ZQ_PRECISIONS(CONSTRUCTION, Hermite)
+ZQ_PRECISIONS(ZQ_DEFINE, Akima)
+ZQ_PRECISIONS(ZQ_DEFINE, Bessel)
+ZQ_PRECISIONS(ZQ_DEFINE, Hyman)
+ZQ_PRECISIONS(ZQ_DEFINE, Hermite)

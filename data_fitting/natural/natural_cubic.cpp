@@ -1,8 +1,4 @@
-// The construction of natural cubic splines.
-
-// At -O2 GCC doesn't vectorise loops of unknown length.
-#pragma GCC optimize("tree-vectorize", "vect-cost-model=dynamic")
-
+// The construction of natural cubic splines: one tridiagonal matrix, and a right-hand side for each function.
 #include "data_fitting/natural/system.h"
 #include "qor/zq_entries.h"
 #include "qor/zq_kernels.h"
@@ -10,10 +6,14 @@
 
 namespace {
 
-template <class T, bool even> class NaturalCubic {
+template <class T, bool uniform> class NaturalCubic {
  public:
-  // Each slice of the scratch memory serves one function at a time.
-  static i64 scratch_size(const SplineTask<T>& task, i64 slices) { return (5 + 2 * slices) * task.nx; }
+  // The reciprocal widths, three diagonals and the corners are shared. A slice has the derivatives and values of one
+  // function at a time.
+  static i64 scratch_size(const SplineTask<T>& task, i64 slices) {
+    constexpr i64 shared_arrays = 5, arrays_per_slice = 2;
+    return (shared_arrays + arrays_per_slice * slices) * task.nx;
+  }
 
   NaturalCubic(const SplineTask<T>& task, Ends ends, T* scratch, i64 slices)
       : task_(task),
@@ -46,12 +46,13 @@ template <class T, bool even> class NaturalCubic {
     if (periodic && !are_closed(task_)) return ZQ_ERR_PERIODIC;
     for (i64 j = 0; j < functions; ++j) {
       gather(j, j);
-      system_.fill_sums(values(j, j), derivatives(j));
+      system_.fill_right_side(values(j, j), derivatives(j));
     }
-    if (periodic) system_.fill_corners(corners_);
-    if (single ? !factorise_and_solve() : !solve(derivatives(0), functions + periodic)) return ZQ_ERR_SOLVER;
+    if (periodic) system_.fill_corners(corners_);  // they follow the last slice, and are solved with the slices
+    const bool solved = single ? factorise_and_solve() : solve(derivatives(0), periodic ? functions + 1 : functions);
+    if (!solved) return ZQ_ERR_SOLVER;
     for (i64 j = 0; j < functions; ++j) {
-      if (periodic) close(derivatives(j), false);
+      if (periodic) correct_for_corners(derivatives(j), false);
       store(j, j);
     }
     return ZQ_OK;
@@ -80,9 +81,9 @@ template <class T, bool even> class NaturalCubic {
   i32 build_one(i64 j, i64 slice) const {
     if (system_.is_periodic() && !is_closed(task_, j)) return ZQ_ERR_PERIODIC;
     gather(j, slice);
-    system_.fill_sums(values(j, slice), derivatives(slice));
+    system_.fill_right_side(values(j, slice), derivatives(slice));
     if (!solve(derivatives(slice), 1)) return ZQ_ERR_SOLVER;
-    if (system_.is_periodic()) close(derivatives(slice), true);
+    if (system_.is_periodic()) correct_for_corners(derivatives(slice), true);
     store(j, slice);
     return ZQ_OK;
   }
@@ -97,7 +98,8 @@ template <class T, bool even> class NaturalCubic {
   }
   void gather(i64 j, i64 slice) const {
     const Values<T> y(task_, j);
-    for (i64 i = 0; y.stride != 1 && i < n_; ++i) values_[slice * n_ + i] = y[i];
+    if (y.stride == 1) return;
+    for (i64 i = 0; i < n_; ++i) values_[slice * n_ + i] = y[i];
   }
 
   bool factorise() const {
@@ -106,10 +108,10 @@ template <class T, bool even> class NaturalCubic {
     by_precision<T>(sdttrfb_4zql, ddttrfb_4zql)(&n, dl_, d_, du_, &info);
     return info == 0;
   }
-  bool solve(T* sums, i64 count) const {
+  bool solve(T* right_sides, i64 count) const {
     const i32 n = i32(n_), columns = i32(count);
     i32 info = 0;
-    by_precision<T>(sdttrsb_4zql, ddttrsb_4zql)("N", &n, &columns, dl_, d_, du_, sums, &n, &info);
+    by_precision<T>(sdttrsb_4zql, ddttrsb_4zql)("N", &n, &columns, dl_, d_, du_, right_sides, &n, &info);
     return info == 0;
   }
   bool factorise_and_solve() const {
@@ -119,48 +121,46 @@ template <class T, bool even> class NaturalCubic {
     return info == 0;
   }
 
-  // Makes up for the corners that the cyclic matrix was solved without. Functions solved apart are rounded another way.
-  void close(T* d, bool apart) const {
+  // The Sherman-Morrison formula makes up for the corners u v' that the cyclic matrix was solved without:
+  // d -= (v'd) / (1 + v'z) z, where z solves the same system for u. Functions solved apart are rounded another way.
+  void correct_for_corners(T* d, bool apart) const {
     const T* z = corners_;
-    const T scale = 1 / (1 + z[0] + z[n_ - 2]), sum = d[0] + d[n_ - 2];
+    const T scale = 1 / (1 + z[0] + z[n_ - 2]), v_d = d[0] + d[n_ - 2];
     if (apart) {
-      for (i64 i = 0; i < n_ - 1; ++i) d[i] = std::fma(-(sum * scale), z[i], d[i]);
+      for (i64 i = 0; i < n_ - 1; ++i) d[i] = std::fma(-(v_d * scale), z[i], d[i]);
     } else {
-      for (i64 i = 0; i < n_ - 1; ++i) d[i] = std::fma(-scale, sum * z[i], d[i]);
+      for (i64 i = 0; i < n_ - 1; ++i) d[i] = std::fma(-scale, v_d * z[i], d[i]);
     }
     d[n_ - 1] = d[0];
   }
 
   const SplineTask<T>& task_;
   i64 n_;
-  System<T, even> system_;
+  NaturalSystem<T, uniform> system_;
   T *dl_, *d_, *du_;  // the matrix, then its factors
-  T* derivatives_;    // each slice's sums of the rows, then the solution
-  T* corners_;        // one more such column
+  T* derivatives_;    // each slice's right-hand side, then the solution
+  T* corners_;        // of a periodic system: u, then z, as one more such column
   T* values_;         // each slice's copy of values that lie apart
 };
 
-template <class T, bool even> i32 build(const SplineTask<T>& task, Ends ends, const ThreaderServices* services) {
+bool threads_pay(i64 nx, i64 threads) { return threads > 1 && nx >= (threads >= 8 ? 300 : 600); }
+
+template <class T, bool uniform> i32 build(const SplineTask<T>& task, Ends ends, const ThreaderServices* services) {
   const i64 n = task.nx, functions = function_count(task);
   const Threads threads(services, functions);
-  const bool apart = threads.count() > 1 && n >= 300 && (n >= 600 || threads.count() >= 8);
-  const i64 slices = n <= 3 ? 1 : apart ? threads.count() : functions;
+  const bool small = n <= max_closed_form_nx, apart = threads_pay(n, threads.count());
+  const i64 slices = small ? 1 : apart ? threads.count() : functions;
 
-  const Scratch scratch(NaturalCubic<T, even>::scratch_size(task, slices) * sizeof(T));
+  const Scratch scratch(NaturalCubic<T, uniform>::scratch_size(task, slices) * sizeof(T));
   if (!scratch) return ZQ_ERR_NO_MEMORY;
-  const NaturalCubic<T, even> spline(task, ends, scratch.as<T>(), slices);
-  return n <= 3 ? spline.build_small() : apart ? spline.build_apart(threads) : spline.build_together();
+  const NaturalCubic<T, uniform> spline(task, ends, scratch.as<T>(), slices);
+  return small ? spline.build_small() : apart ? spline.build_apart(threads) : spline.build_together();
 }
 
 template <class T> i32 construct(const SplineTask<T>& task, i64 method, const ThreaderServices* services) {
-  Ends ends;
-  if (method != 0) return ZQ_ERR_METHOD;
-  if (task.nx < (task.bc_type == ZQ_BC_NOT_A_KNOT ? 3 : 2)) return ZQ_ERR_NX;
-  if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
-  if (!ends_of(task.bc_type, ends)) return ZQ_ERR_BC_TYPE;
-  const bool for_periodic = task.type == ZQ_TYPE_STANDARD || task.type == ZQ_TYPE_HERMITE;
-  if (!task.bc && (ends.have_values() || (ends.left == End::periodic && for_periodic))) return ZQ_ERR_BC;
-  if (const i32 missing = check_arrays(task)) return missing;
+  if (method != ZQ_METHOD_DEFAULT) return ZQ_ERR_METHOD;
+  if (const i32 refusal = check_cubic(task, {.min_nx = task.bc_type == ZQ_BC_NOT_A_KNOT ? 3 : 2})) return refusal;
+  const Ends ends = ends_of(task.bc_type);
   // The solver counts in 32 bits.
   if (task.nx > INT32_MAX) return ZQ_ERR_NX;
   if (function_count(task) >= INT32_MAX) return ZQ_ERR_NY;
@@ -169,8 +169,9 @@ template <class T> i32 construct(const SplineTask<T>& task, i64 method, const Th
 
 }  // namespace
 
-#define CONSTRUCTION(P, T)                                                                                           \
-  i32 qor_zq_kernel_##P##ZQNaturalCubicSpline1D(SplineTask<T>* task, i64, i64 method, const ThreaderServices* svc) { \
-    return construct(*task, method, svc);                                                                            \
+#define ZQ_DEFINE(P, T)                                                               \
+  i32 qor_zq_kernel_##P##ZQNaturalCubicSpline1D(SplineTask<T>* task, i64, i64 method, \
+                                                const ThreaderServices* services) {   \
+    return construct(*task, method, services);                                        \
   }
-ZQ_PRECISIONS(CONSTRUCTION)
+ZQ_PRECISIONS(ZQ_DEFINE)

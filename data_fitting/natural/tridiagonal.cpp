@@ -47,7 +47,7 @@ class Solver {
 
 }  // namespace
 
-#define SOLVERS(P, T)                                                                                               \
+#define ZQ_DEFINE(P, T)                                                                                             \
   void P##dttrfb_4zql(const i32* n, T* dl, T* d, T* du, i32* info) {                                                \
     static constinit Solver factorise("qor_lapack_ps_" #P "dttrfb");                                                \
     *info = factorise(n, dl, d, du);                                                                                \
@@ -61,4 +61,4 @@ class Solver {
     static constinit Solver solve("qor_lapack_" #P "dttrsb");                                                       \
     *info = solve(trans, n, nrhs, dl, d, du, b, ldb);                                                               \
   }
-ZQ_PRECISIONS(SOLVERS)
+ZQ_PRECISIONS(ZQ_DEFINE)

@@ -8,17 +8,17 @@ namespace {
 template <class T> i32 construct_standard(const SplineTask<T>& task) {
   if (task.bc_type != ZQ_BC_QUADRATIC) return ZQ_ERR_BC_TYPE;
   if (!task.bc) return ZQ_ERR_BC;
-  if (const i32 missing = check_arrays(task)) return missing;
+  if (const i32 refusal = check_arrays(task)) return refusal;
   for (i64 j = 0; j < function_count(task); ++j) build_standard(task, j);
   return ZQ_OK;
 }
 
 template <class T> i32 construct_subbotin(const SplineTask<T>& task) {
-  Ends ends;
-  if (!(task.ic_type & 8)) return ZQ_ERR_IC_TYPE;
-  if (!ends_of(task.bc_type, ends) || ends.left == End::not_a_knot || ends.left == End::periodic) return ZQ_ERR_BC_TYPE;
-  if (ends.have_values() && !task.bc) return ZQ_ERR_BC;
-  if (const i32 missing = check_arrays(task)) return missing;
+  if (!(task.ic_type & ZQ_IC_KNOTS)) return ZQ_ERR_IC_TYPE;
+  const Ends ends = ends_of(task.bc_type);
+  if (ends.left != End::free && !ends.are_derivatives()) return ZQ_ERR_BC_TYPE;
+  if (ends.are_derivatives() && !task.bc) return ZQ_ERR_BC;
+  if (const i32 refusal = check_arrays(task)) return refusal;
   if (task.nx < 2) return ZQ_OK;
   if (task.nx > INT32_MAX) return ZQ_ERR_NX;  // more than the solver counts
 
@@ -46,8 +46,8 @@ template <class T> i32 construct(const SplineTask<T>& task) {
 
 }  // namespace
 
-#define CONSTRUCTION(P, T)                                                                             \
+#define ZQ_DEFINE(P, T)                                                                                \
   i32 qor_zq_kernel_##P##ZQQuadraticSpline1D(SplineTask<T>* task, i64, i64, const ThreaderServices*) { \
     return construct(*task);                                                                           \
   }
-ZQ_PRECISIONS(CONSTRUCTION)
+ZQ_PRECISIONS(ZQ_DEFINE)

@@ -1,15 +1,21 @@
 // How each search method finds the cell of one site s: 0 left of the breakpoints, nx right of them, and between them
-// the number of breakpoints that are not above s, but nx - 1 at the last one.
+// the number of breakpoints that are not above s, but nx - 1 at the last one. Whatever the site and the breakpoints
+// are, the cell lies in 0 .. nx and nothing beyond x is read.
 //
-// A rule is a function object. It also tells from how many sites on the caller's threads pay.
+// A rule is a function object. It also tells for how many sites the caller's threads pay.
 #pragma once
 #include "data_fitting/search/buckets.h"
 #include "vector_math/lanes.h"
 
-// How many of a register's breakpoints don't lie beyond s.
-template <class T> i64 passed(const T* x, T s) { return __builtin_popcount(bits(Lanes<T>::load(x) <= s)); }
+inline namespace fitting {
 
-// The first breakpoint beyond s, between one that isn't beyond it and one that is.
+// With fewer sites the search entry doesn't even ask how many threads there are.
+inline constexpr i64 many_sites = 32;
+
+// How many of a register's breakpoints, from x on, are not above s.
+template <class T> i64 count_not_above(const T* x, T s) { return std::popcount(bits(Lanes<T>::load(x) <= s)); }
+
+// Bisection for the first breakpoint above s, between one that isn't above it and one that is.
 template <class T> i64 bisect(const T* x, i64 lo, i64 hi, T s) {
   while (hi - lo > 1) {
     const i64 middle = lo + (hi - lo) / 2;
@@ -18,74 +24,80 @@ template <class T> i64 bisect(const T* x, i64 lo, i64 hi, T s) {
   return hi;
 }
 
-// The cell of s, which lies above `cell`. The steps grow, so that near cells are found at once and far ones soon.
+// Exponential search for the cell of s, which lies above `cell`: near cells are found at once, and far ones soon.
 template <class T> i64 cell_above(const T* x, i64 nx, i64 cell, T s) {
   i64 step = 1;
-  while (cell + step < nx && !(x[cell + step] > s)) cell += step, step *= 2;
+  for (; cell + step < nx && !(x[cell + step] > s); step *= 2) cell += step;
   return bisect(x, cell, std::min(cell + step, nx), s);
 }
 
-// The cell of s, found outward from a guess. A site that is no number keeps the guess.
+// The same in either direction from a guess. A site that is no number keeps the guess.
 template <class T> i64 cell_near(const T* x, i64 nx, i64 guess, T s) {
   if (guess < nx && s >= x[guess]) return cell_above(x, nx, guess, s);
   i64 cell = guess, step = 1;
-  while (cell - step >= 0 && x[cell - step] > s) cell -= step, step *= 2;
+  for (; cell - step >= 0 && x[cell - step] > s; step *= 2) cell -= step;
   return bisect(x, std::max<i64>(cell - step, -1), cell, s);
 }
 
-// The cells per unit of length, for nx breakpoints between two ends.
+// The intervals per unit of length, for nx breakpoints between two ends.
 template <class T> T cell_density(T first, T last, i64 nx) { return T(double(nx - 1) / double(last - first)); }
 
 // The cell of a site that isn't left of the first breakpoint, by the mean density alone. It lies in 1 .. nx.
-template <class T> class EvenCells {
+template <class T> class CellByDensity {
+  static constexpr T integer_limit = 0x1p62;  // below it a number converts to an i64, with room to add 1
+
   T first_, density_;
   i64 nx_;
 
  public:
   // Ends that descend have a negative density, which would lead below cell 0.
-  EvenCells(T first, T density, i64 nx) : first_(first), density_(std::max(density, T(0))), nx_(nx) {}
+  CellByDensity(T first, T density, i64 nx) : first_(first), density_(std::max(density, T(0))), nx_(nx) {}
 
   i64 operator()(T s) const {
     const T intervals = (s - first_) * density_;
-    return intervals < T(0x1p62) ? std::min(i64(intervals) + 1, nx_) : nx_;  // what is larger, or NaN, fits no integer
+    return intervals < integer_limit ? std::min(i64(intervals) + 1, nx_) : nx_;
   }
 };
 
 // On a uniform grid the arithmetic decides, also when it rounds a site over a breakpoint.
-template <class T> struct UniformRule {
-  T first, last;
-  i64 nx;
-  EvenCells<T> even_cell;
+template <class T> class UniformRule {
+  T first_, last_;
+  i64 nx_;
+  CellByDensity<T> by_density_;
 
-  UniformRule(T first, T last, T density, i64 nx) : first(first), last(last), nx(nx), even_cell(first, density, nx) {}
+ public:
+  UniformRule(T first, T last, T density, i64 nx)
+      : first_(first), last_(last), nx_(nx), by_density_(first, density, nx) {}
 
   i64 operator()(T s, i64 /* guess */ = 0) const {
-    if (s == last) return nx - 1;
-    return first <= s ? even_cell(s) : 0;
+    if (s == last_) return nx_ - 1;
+    return first_ <= s ? by_density_(s) : 0;
   }
-  static bool threads_pay(i64 nsite, i64) { return nsite > (Prec<T>::is_double ? 5000 : 8192); }
+  static bool threads_pay(i64 nsite, i64 /* threads */) { return nsite > (is_double<T> ? 5000 : 8192); }
 };
 
-template <class T> struct QuasiUniformRule {
-  const T* x;
-  i64 nx;
-  EvenCells<T> even_cell;
+// Takes that arithmetic as a guess, and corrects it.
+template <class T> class QuasiUniformRule {
+  const T* x_;
+  i64 nx_;
+  CellByDensity<T> by_density_;
 
-  QuasiUniformRule(const T* x, i64 nx, T density) : x(x), nx(nx), even_cell(x[0], density, nx) {}
+ public:
+  QuasiUniformRule(const T* x, i64 nx, T density) : x_(x), nx_(nx), by_density_(x[0], density, nx) {}
 
   i64 operator()(T s) const {
-    if (!(x[0] <= s)) return 0;
-    if (s == x[nx - 1]) return nx - 1;
-    const i64 guess = even_cell(s);
+    if (!(x_[0] <= s)) return 0;
+    if (s == x_[nx_ - 1]) return nx_ - 1;
+    const i64 guess = by_density_(s);
     constexpr i64 lanes = Lanes<T>::count;
-    if (nx >= lanes) {  // as a rule the cell is one of a few around the guess
-      const i64 lo = std::clamp<i64>(guess - lanes / 2, 0, nx - lanes), n = passed(x + lo, s);
+    if (nx_ >= lanes) {  // as a rule the cell is one of a few around the guess
+      const i64 lo = std::clamp<i64>(guess - lanes / 2, 0, nx_ - lanes), n = count_not_above(x_ + lo, s);
       if (0 < n && n < lanes) return lo + n;
     }
-    return cell_near(x, nx, guess, s);
+    return cell_near(x_, nx_, guess, s);
   }
   bool threads_pay(i64 nsite, i64 threads) const {
-    return nsite > 300 || (nsite > 150 && (nx >= 600 || (threads >= 4 && nx >= 40)));
+    return nsite > 300 || (nsite > 150 && (nx_ >= 600 || (threads >= 4 && nx_ >= 40)));
   }
 };
 
@@ -101,66 +113,93 @@ template <class T> struct SortedRule {
     if (cell < nx) cell = cell_above(x, nx, cell, s);
     return cell;
   }
-  static bool threads_pay(i64 nsite, i64) { return nsite > 3000; }
+  static bool threads_pay(i64 nsite, i64 /* threads */) { return nsite > 3000; }
 };
 
 // Goes out from the cell round which the caller expects the sites.
-template <class T> struct PeakRule {
-  const T* x;
-  i64 nx;
-  i64 peak;
+template <class T> class PeakRule {
+  const T* x_;
+  i64 nx_, peak_;
 
+ public:
   // As a float, nx may have been rounded up.
-  PeakRule(const T* x, i64 nx, T apriori_cell) : x(x), nx(nx), peak(std::min(i64(apriori_cell), nx)) {}
+  PeakRule(const T* x, i64 nx, T apriori_cell) : x_(x), nx_(nx), peak_(std::min(i64(apriori_cell), nx)) {}
 
-  i64 operator()(T s) const { return s == x[nx - 1] ? nx - 1 : cell_near(x, nx, peak, s); }
-  bool threads_pay(i64 nsite, i64) const { return nsite > 1200 || nx > 1200; }
+  i64 operator()(T s) const { return s == x_[nx_ - 1] ? nx_ - 1 : cell_near(x_, nx_, peak_, s); }
+  bool threads_pay(i64 nsite, i64 /* threads */) const { return nsite > 1200 || nx_ > 1200; }
 };
 
-// Narrows the breakpoints of the site's bucket, or all of them when the task has no table, down to the cell. It does so
-// without branches that depend on the site, which the processor could only guess.
-template <class T> struct HybridRule {
-  static constexpr i64 few_breakpoints = Prec<T>::is_double ? 16 : 32;
-  static constexpr i64 window = 32;
-
-  const T* x;
-  i64 nx;
-  T first, last;
-  SearchBucketTable table;
-  i64 count;
-  T scale;
-  SearchBucket all;
-  i64 nan_cell;
-
-  HybridRule(const T* x, i64 nx, SearchBucketTable table, i64 count, T scale)
-      : x(x), nx(nx), first(x[0]), last(x[nx - 1]), table(table), count(count), scale(scale), all{0, nx - 1} {
-    i64 lo = bracket(0).lo, hi = bracket(0).hi;
-    while (hi - lo > 40) lo += (hi - lo) / 2;
-    nan_cell = hi - lo > 1 ? lo : hi;
-    if (nx < window) this->table = nullptr;
+// Bisects the breakpoints of the site's bucket, or all of them when the task has no table, and counts the last few in
+// two registers. It does so without branches that depend on the site, which the processor could only guess.
+template <class T> class HybridRule {
+ public:
+  HybridRule(const T* x, i64 nx, SearchBucketTable table, i64 bucket_count, T bucket_scale)
+      : x_(x),
+        nx_(nx),
+        first_(x[0]),
+        last_(x[nx - 1]),
+        table_(table),
+        bucket_count_(bucket_count),
+        bucket_scale_(bucket_scale),
+        whole_grid_{0, nx - 1},
+        first_bucket_(bucket(0)) {
+    if (nx < window) table_ = nullptr;
   }
-
-  const SearchBucket& bracket(i64 bucket) const { return table ? table[bucket] : all; }
+  // For a whole call. With many sites on a short grid, a site that is no number counts as above all breakpoints.
+  HybridRule(const SplineTask<T>& task, i64 nsite)
+      : HybridRule(task.x, task.nx, task.bucket_table, task.bucket_count, task.bucket_scale) {
+    nan_is_above_all_ = nsite >= many_sites && nx_ <= short_grid;
+  }
 
   i64 operator()(T s) const {
-    if (!(first <= s && s < last)) return outside(s);
-    const SearchBucket& ends = bracket(bucket_of(s, first, scale, count));
+    if (!(first_ <= s && s < last_)) return outer_cell(s);
+    const SearchBucket& ends = bucket(bucket_of(s, first_, bucket_scale_, bucket_count_));
+    // Throughout, x[lo] <= s < x[lo + n].
     i64 lo = ends.lo;
-    auto skip = [&](i64 n) { lo += x[lo + n] <= s ? n : 0; };
-    for (i64 n = ends.hi - lo; n > (nx < window ? 1 : window); n -= n / 2) skip(n / 2);
-    if (nx < window) return lo + 1;
+    const auto try_step = [&](i64 step) { lo += x_[lo + step] <= s ? step : 0; };
+    for (i64 n = ends.hi - lo; n > (nx_ < window ? 1 : window); n -= n / 2) try_step(n / 2);
+    if (nx_ < window) return lo + 1;
 
     constexpr i64 lanes = Lanes<T>::count;
-    lo = std::min(lo, nx - window);
-    for (i64 n = window / 2; n >= 2 * lanes; n /= 2) skip(n);
-    return lo + passed(x + lo, s) + passed(x + lo + lanes, s);
+    lo = std::min(lo, nx_ - window);
+    for (i64 step = window / 2; step >= 2 * lanes; step /= 2) try_step(step);
+    return lo + count_not_above(x_ + lo, s) + count_not_above(x_ + lo + lanes, s);
   }
-  i64 outside(T s) const { return s < first ? 0 : s > last ? nx : s == last ? nx - 1 : nan_cell; }
 
   bool threads_pay(i64 nsite, i64 threads) const {
-    if (nx <= few_breakpoints) return false;
-    return nsite > (Prec<T>::is_double ? 2000 : 1000) || (nsite > 600 && threads <= 4) || (nsite > 300 && threads == 2);
+    if (nx_ <= short_grid) return false;
+    return nsite > (is_double<T> ? 2000 : 1000) || (nsite > 600 && threads <= 4) || (nsite > 300 && threads == 2);
   }
+
+ private:
+  static constexpr i64 short_grid = 4 * Lanes<T>::count;  // its breakpoints fill four registers
+  static constexpr i64 window = 32;                       // breakpoints that are searched in a fixed number of steps
+
+  // As a rule a site that is no number counts as lying in the first bucket. It is bisected into the upper half until at
+  // most `scan_length` intervals are left, and lies above none of their breakpoints, unless only one interval is left.
+  i64 nan_cell() const {
+    if (nan_is_above_all_) return nx_;
+    constexpr i64 scan_length = 40;
+    auto [lo, hi] = first_bucket_;
+    while (hi - lo > scan_length) lo += (hi - lo) / 2;
+    return hi - lo > 1 ? lo : hi;
+  }
+
+  const SearchBucket& bucket(i64 k) const { return table_ ? table_[k] : whole_grid_; }
+  i64 outer_cell(T s) const {
+    if (s < first_) return 0;
+    if (s > last_) return nx_;
+    return s == last_ ? nx_ - 1 : nan_cell();
+  }
+
+  const T* x_;
+  i64 nx_;
+  T first_, last_;
+  SearchBucketTable table_;
+  i64 bucket_count_;
+  T bucket_scale_;
+  SearchBucket whole_grid_, first_bucket_;
+  bool nan_is_above_all_ = false;
 };
 
 // Corrects a caller's guess. A guess stands for both ends of its cell.
@@ -174,3 +213,5 @@ template <class T> struct GuessRule {
     return s == x[nx - 1] ? nx - 1 : cell_near(x, nx, guess, s);
   }
 };
+
+}  // namespace fitting

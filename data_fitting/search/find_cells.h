@@ -2,11 +2,13 @@
 #pragma once
 #include "data_fitting/search/cell_rules.h"
 
+inline namespace fitting {
+
 template <class T, class Cell, class Rule> void find_cells(Rule& rule, const T* site, i64 n, Cell* cell) {
   for (i64 i = 0; i < n; ++i) cell[i] = Cell(rule(site[i]));
 }
 
-// Stores two registers of cells that lie some steps above another cell. The steps are negative.
+// Stores two registers of cells that lie some steps above another cell. The steps are sums of masks, so negative.
 template <class Cell, class Steps> void store_cells(Cell* cell, i64 from, Steps low, Steps high) {
   constexpr int lanes = sizeof(Steps) / sizeof(low[0]);
   typedef Cell Cells __attribute__((vector_size(lanes * sizeof(Cell)), aligned(sizeof(Cell)), may_alias));
@@ -19,6 +21,9 @@ template <class Cell, class Steps> void store_cells(Cell* cell, i64 from, Steps 
   }
 }
 
+// Each breakpoint that a group passes is compared with all its sites. Beyond this many they are searched one by one.
+inline constexpr i64 max_group_steps = 128;
+
 // Four registers of sites at once: the cell of each lies as many steps further as there are breakpoints not beyond it.
 // False, and nothing is done, if they don't ascend or pass too many breakpoints.
 template <class T, class Cell> bool find_sorted_group(SortedRule<T>& rule, const T* site, Cell* cell) {
@@ -26,8 +31,8 @@ template <class T, class Cell> bool find_sorted_group(SortedRule<T>& rule, const
   constexpr i64 lanes = L::count;
   const T* const x = rule.x + rule.cell;
   const T last = site[4 * lanes - 1];
-  const i64 most_steps = std::min<i64>(rule.nx - 1 - rule.cell, 128) / lanes * lanes;
-  if (most_steps <= 0 || !(last < x[most_steps])) return false;
+  const i64 max_steps = std::min(rule.nx - 1 - rule.cell, max_group_steps) / lanes * lanes;
+  if (max_steps <= 0 || !(last < x[max_steps])) return false;
   const Register<T> a = L::load(site), b = L::load(site + lanes), c = L::load(site + 2 * lanes),
                     d = L::load(site + 3 * lanes);
   const Mask<T> ascending = (a <= L::load(site + 1)) & (b <= L::load(site + lanes + 1)) &
@@ -44,7 +49,7 @@ template <class T, class Cell> bool find_sorted_group(SortedRule<T>& rule, const
       c_steps += c >= x[j];
       d_steps += d >= x[j];
     }
-    steps += passed(x + k, last);
+    steps += count_not_above(x + k, last);
   }
   store_cells(cell, rule.cell, a_steps, b_steps);
   store_cells(cell + 2 * lanes, rule.cell, c_steps, d_steps);
@@ -61,3 +66,5 @@ template <class T, class Cell> void find_cells(SortedRule<T>& rule, const T* sit
   }
   rule = own_rule;
 }
+
+}  // namespace fitting

@@ -1,85 +1,65 @@
 // The search of one block of sites by each method, for interpolation and integration.
+#include "data_fitting/search/block.h"
 #include "data_fitting/search/find_cells.h"
 #include "data_fitting/search/user_search.h"
 #include "qor/zq_kernels.h"
 
-// Every kernel has the parameters of all methods.
-#pragma GCC diagnostic ignored "-Wunused-parameter"
-
 namespace {
 
-template <class T, class Cell, class Start> i32 Uniform(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
-  const UniformRule<T> rule{x[0], x[1], parameter, nx};
-  find_cells(rule, site, nsite, cell);
-  return ZQ_OK;
+// The methods, under the words that stand for them in the kernels' names.
+enum class Method { Uniform, QuasiUniform, Sorted, Peak, Hybrid, UserDef, UniUserDef };
+
+template <Method method, class T, class Cell, class Start> auto rule_for(const SearchBlock<T, Cell, Start>& b) {
+  using enum Method;
+  if constexpr (method == Uniform || method == UniUserDef) return UniformRule<T>(b.x[0], b.x[1], b.parameter, b.nx);
+  if constexpr (method == QuasiUniform) return QuasiUniformRule<T>(b.x, b.nx, b.parameter);
+  if constexpr (method == Sorted) return SortedRule<T>{b.x, b.nx, *b.start_cell};
+  if constexpr (method == Peak) return PeakRule<T>(b.x, b.nx, b.parameter);
+  if constexpr (method == Hybrid) return HybridRule<T>(b.x, b.nx, b.bucket_table, b.bucket_count, b.parameter);
+  if constexpr (method == UserDef) return GuessRule<T>{b.x, b.nx};
 }
 
-template <class T, class Cell, class Start> i32 QuasiUniform(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
-  const QuasiUniformRule<T> rule{x, nx, parameter};
-  find_cells(rule, site, nsite, cell);
-  return ZQ_OK;
-}
-
-template <class T, class Cell, class Start> i32 Sorted(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
-  SortedRule<T> rule{x, nx, *start_cell};
-  find_cells(rule, site, nsite, cell);
-  *start_cell = Start(rule.cell);
-  return ZQ_OK;
-}
-
-template <class T, class Cell, class Start> i32 Peak(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
-  const PeakRule<T> rule{x, nx, parameter};
-  find_cells(rule, site, nsite, cell);
-  return ZQ_OK;
-}
-
-template <class T, class Cell, class Start> i32 Hybrid(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
-  const HybridRule<T> rule(x, nx, bucket_table, bucket_count, parameter);
-  find_cells(rule, site, nsite, cell);
-  return ZQ_OK;
-}
-
-// Narrow cells come by way of a buffer, since the caller's search writes wide ones.
+// The caller's search writes wide cells, so narrow ones come by way of a buffer.
 template <class T, class Rule>
 i32 find_user_cells(const UserSearch<T>& search, const Rule& rule, const T* site, i64 n, i32* final, i64* cell) {
   return search.find_cells(rule, site, n, cell, final, cell);
 }
 template <class T, class Rule>
 i32 find_user_cells(const UserSearch<T>& search, const Rule& rule, const T* site, i64 n, i32* final, i32* cell) {
-  i64 wide[1024];
-  return n > 1024 ? i32(ZQ_ERR_NO_MEMORY) : search.find_cells(rule, site, n, wide, final, cell);
+  constexpr i64 capacity = 1024;
+  i64 wide[capacity];
+  return n > capacity ? i32(ZQ_ERR_NO_MEMORY) : search.find_cells(rule, site, n, wide, final, cell);
 }
 
-template <class T, class Cell, class Start> i32 UserDef(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
-  return find_user_cells({search_cb, search_params, aux}, GuessRule<T>{x, nx}, site, nsite, final, cell);
+// `cell` is the block's own, with its type known.
+template <Method method, class Block, class Cell> i32 search(const Block& b, Cell* cell) {
+  if (std::is_same_v<Cell, i32> && !cells_fit_i32(b.nx)) return ZQ_ERR_NX;
+  auto rule = rule_for<method>(b);
+  if constexpr (method == Method::UserDef || method == Method::UniUserDef) {
+    return find_user_cells({b.search_cb, b.search_params, b.aux}, rule, b.site, b.nsite, b.final, cell);
+  } else {
+    find_cells(rule, b.site, b.nsite, cell);
+    if constexpr (method == Method::Sorted) *b.start_cell = rule.cell;
+    return ZQ_OK;
+  }
 }
 
-template <class T, class Cell, class Start> i32 UniUserDef(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, Cell, Start)) {
-  const UniformRule<T> rule{x[0], x[1], parameter, nx};
-  return find_user_cells({search_cb, search_params, aux}, rule, site, nsite, final, cell);
+// The generic form.
+template <Method method, class Block> i32 search(const Block& b, void* cell) {
+  const bool narrow = (b.int_flags & (ZQ_FLAG_INT64 | ZQ_FLAG_CALLERS_CELLS)) == ZQ_FLAG_CALLERS_CELLS;
+  return narrow ? search<method>(b, static_cast<i32*>(cell)) : search<method>(b, static_cast<i64*>(cell));
 }
 
 }  // namespace
 
-#define ZQ_ARGUMENTS(CELL)                                                                                          \
-  nx, x, nsite, site, start_cell, data_hint, bucket_count, bucket_table, CELL, int_flags, search_cb, search_params, \
-      aux, final, parameter
-#define ZQ_DEFINE(P, T, METHOD)                                                                                     \
-  [[gnu::flatten]] i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D32(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i32, i32)) { \
-    if (!cells_fit_i32(nx)) return ZQ_ERR_NX;                                                                       \
-    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                                           \
-  }                                                                                                                 \
-  [[gnu::flatten]] i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D64(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i64, i64)) { \
-    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                                           \
-  }                                                                                                                 \
-  [[gnu::flatten]] i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D64Pack(                                               \
-      ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, i64, i64)) {                                                            \
-    return METHOD<T>(ZQ_ARGUMENTS(cell));                                                                           \
-  }                                                                                                                 \
-  [[gnu::flatten]] i32 qor_zq_kernel_##P##ZQ##METHOD##Search1D(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, T, void, i64)) {  \
-    return (int_flags & 3) == 2                                                                                     \
-               ? (cells_fit_i32(nx) ? METHOD<T>(ZQ_ARGUMENTS(static_cast<i32*>(cell))) : i32(ZQ_ERR_NX))            \
-               : METHOD<T>(ZQ_ARGUMENTS(static_cast<i64*>(cell)));                                                  \
+#define ZQ_DEFINE_KERNEL(NAME, METHOD, ...)                                                                    \
+  i32 NAME(ZQ_PARAMETERS(ZQ_SEARCH_ARGUMENTS, __VA_ARGS__)) {                                                  \
+    return search<Method::METHOD>(SearchBlock<__VA_ARGS__>{ZQ_NAMES(ZQ_SEARCH_ARGUMENTS, __VA_ARGS__)}, cell); \
   }
+#define ZQ_DEFINE(P, T, METHOD)                                                        \
+  ZQ_DEFINE_KERNEL(qor_zq_kernel_##P##ZQ##METHOD##Search1D32, METHOD, T, i32, i32)     \
+  ZQ_DEFINE_KERNEL(qor_zq_kernel_##P##ZQ##METHOD##Search1D64, METHOD, T, i64, i64)     \
+  ZQ_DEFINE_KERNEL(qor_zq_kernel_##P##ZQ##METHOD##Search1D64Pack, METHOD, T, i64, i64) \
+  ZQ_DEFINE_KERNEL(qor_zq_kernel_##P##ZQ##METHOD##Search1D, METHOD, T, void, i64)
 ZQ_SEARCH_METHODS(ZQ_DEFINE, s, float)
 ZQ_SEARCH_METHODS(ZQ_DEFINE, d, double)

@@ -6,23 +6,22 @@
 
 namespace {
 
-constexpr i64 block_length = 128;
-constexpr i64 few_sites = 32;  // from here on the caller's threads are asked for
+constexpr i64 block_length = 128;  // sites that are generated, or handed to a callback, at a time
 
 // The caller's sites, or evenly spaced ones between the two that it gives.
 template <class T> class Sites {
   const T* site_;
-  bool even_;
-  T step_;
+  bool uniform_;
+  T step_ = 0;
 
  public:
-  Sites(const T* site, i64 nsite, i64 site_hint) : site_(site), even_(site_hint == ZQ_SITES_UNIFORM && nsite > 0) {
-    if (even_) step_ = (site[1] - site[0]) * (1 / T(nsite - 1));
+  Sites(const T* site, i64 nsite, i64 site_hint) : site_(site), uniform_(site_hint == ZQ_SITES_UNIFORM && nsite > 0) {
+    if (uniform_) step_ = (site[1] - site[0]) * (1 / T(nsite - 1));
   }
 
   // n sites from number `begin` on, at most a block, with room to write them.
   const T* block(i64 begin, i64 n, T* room) const {
-    if (!even_) return site_ + begin;
+    if (!uniform_) return site_ + begin;
     for (i64 i = 0; i < n; ++i) room[i] = std::fma(T(begin + i), step_, site_[0]);
     return room;
   }
@@ -31,7 +30,7 @@ template <class T> class Sites {
 // Each thread follows its own copy of the rule through a part of the sites.
 template <class T, class Cell, class Rule>
 i32 search(const Rule& rule, const Sites<T>& sites, i64 nsite, Cell* cell, const ThreaderServices* services) {
-  auto search_part = [&](i64 begin, i64 end) __attribute__((flatten)) {
+  auto search_part = [&](i64 begin, i64 end) {
     Rule own_rule = rule;
     T room[block_length];
     for (; begin < end; begin += block_length) {
@@ -39,7 +38,7 @@ i32 search(const Rule& rule, const Sites<T>& sites, i64 nsite, Cell* cell, const
       find_cells(own_rule, sites.block(begin, n, room), n, cell + begin);
     }
   };
-  if (nsite >= few_sites) {
+  if (nsite >= many_sites) {
     const Threads threads(services);
     if (threads.count() > 1 && rule.threads_pay(nsite, threads.count())) {
       const i64 part = (nsite - 1) / threads.count() + 1;
@@ -71,25 +70,22 @@ i32 search(const SplineTask<T>& task, i64 nsite, const T* site, i64 site_hint, c
   const i64 nx = task.nx;
   if (!task.wide() && !cells_fit_i32(nx)) return ZQ_ERR_NX;
   const Sites<T> sites(site, nsite, site_hint);
-  auto uniform = [&] { return UniformRule<T>{x[0], x[1], cell_density(x[0], x[1], nx), nx}; };
+  auto uniform = [&] { return UniformRule<T>(x[0], x[1], cell_density(x[0], x[1], nx), nx); };
   switch (const i64 method = choose_search(task, site_hint, data_hint, user.callback)) {
     case ZQ_SEARCH_UNIFORM:
       return search(uniform(), sites, nsite, cell, services);
     case ZQ_SEARCH_QUASI_UNIFORM:
-      return search(QuasiUniformRule<T>{x, nx, cell_density(x[0], x[nx - 1], nx)}, sites, nsite, cell, services);
+      return search(QuasiUniformRule<T>(x, nx, cell_density(x[0], x[nx - 1], nx)), sites, nsite, cell, services);
     case ZQ_SEARCH_SORTED:
       return search(SortedRule<T>{x, nx, 0}, sites, nsite, cell, services);
     case ZQ_SEARCH_PEAK:
-      return search(PeakRule<T>{x, nx, data_hint[4]}, sites, nsite, cell, services);
+      return search(PeakRule<T>(x, nx, data_hint[ZQ_DATA_HINT_PEAK]), sites, nsite, cell, services);
     case ZQ_SEARCH_USER_DEF:
       return search_by_user(user, GuessRule<T>{x, nx}, sites, nsite, cell);
     case ZQ_SEARCH_UNI_USER_DEF:
       return search_by_user(user, uniform(), sites, nsite, cell);
-    case ZQ_SEARCH_HYBRID: {
-      HybridRule<T> rule(x, nx, task.bucket_table, task.bucket_count, task.bucket_scale);
-      if (nsite >= few_sites && nx <= rule.few_breakpoints) rule.nan_cell = nx;  // as in a scan of all breakpoints
-      return search(rule, sites, nsite, cell, services);
-    }
+    case ZQ_SEARCH_HYBRID:
+      return search(HybridRule<T>(task, nsite), sites, nsite, cell, services);
     default:
       return i32(method);
   }

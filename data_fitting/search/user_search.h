@@ -2,6 +2,8 @@
 #pragma once
 #include "qor/zq_types.h"
 
+inline namespace fitting {
+
 template <class T> struct UserSearch {
   ZqSearchCallback<T>* callback;
   void* params;
@@ -20,3 +22,5 @@ template <class T> struct UserSearch {
     return status == ZQ_SEARCH_FINAL ? i32(ZQ_OK) : status;
   }
 };
+
+}  // namespace fitting

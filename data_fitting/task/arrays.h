@@ -1,11 +1,14 @@
 // The pointer arrays that a task owns: for each function, where its values or coefficients lie.
 #pragma once
-#include "data_fitting/zq_views.h"
+#include "data_fitting/task/record.h"
 
-// The array's length stands ahead of it, so that the array can grow with the number of functions.
-inline constexpr i64 length_room = 128;
+inline namespace fitting {
 
-template <class T> void* array_block(T** array) { return reinterpret_cast<char*>(array) - length_room; }
+// The array's length stands ahead of it, so that the array can grow with the number of functions. It takes a whole unit
+// of alignment.
+inline constexpr i64 array_header_bytes = 128;
+
+template <class T> void* array_block(T** array) { return reinterpret_cast<char*>(array) - array_header_bytes; }
 template <class T> i64 array_length(T** array) { return array ? *static_cast<i64*>(array_block(array)) : 0; }
 template <class T> void free_array(T** array) {
   if (array) qor_serv_deallocate(array_block(array));
@@ -15,11 +18,12 @@ template <class T> void free_array(T** array) {
 inline constexpr i64 separate = -1;
 
 template <class T> T** new_array(i64 length, T* first, i64 stride) {
-  if (length > i64(1) << 56) return nullptr;
-  void* const block = qor_serv_allocate(length_room + length * sizeof(T*), 128);
+  constexpr i64 max_length = i64(1) << 56;  // more than any memory holds, and its bytes can still be counted
+  if (length > max_length) return nullptr;
+  void* const block = qor_serv_allocate(array_header_bytes + length * sizeof(T*), 128);
   if (!block) return nullptr;
   *static_cast<i64*>(block) = length;
-  T** const array = reinterpret_cast<T**>(static_cast<char*>(block) + length_room);
+  T** const array = reinterpret_cast<T**>(static_cast<char*>(block) + array_header_bytes);
   for (i64 j = 1; j < length; ++j) array[j] = stride == separate ? nullptr : first + j * stride;
   array[0] = first;
   return array;
@@ -43,10 +47,7 @@ template <class T> i32 extend_array(T**& array, i64 length, i64 stride) {
   return ZQ_OK;
 }
 
-// How long the two arrays are, and how far apart their functions lie.
-template <class T> i64 y_length(const SplineTask<T>& task) {
-  return task.y_hint == ZQ_LAYOUT_COLUMNS ? 1 : function_count(task);
-}
+// How far apart the functions lie in the two arrays.
 template <class T> i64 y_stride(const SplineTask<T>& task) {
   return task.y_hint == ZQ_LAYOUT_SEPARATE ? separate : task.nx;
 }
@@ -54,3 +55,5 @@ template <class T> i64 coeff_stride(const SplineTask<T>& task, i64 coeff_hint) {
   if (coeff_hint & ZQ_LAYOUT_SEPARATE) return separate;
   return (task.type == ZQ_TYPE_SUBBOTIN ? task.nx : task.nx - 1) * task.order;
 }
+
+}  // namespace fitting

@@ -1,5 +1,6 @@
 // Edits of a task. A task of unknown kind is left as it is.
 #include "data_fitting/search/buckets.h"
+#include "data_fitting/spline_kind.h"
 #include "data_fitting/task/arrays.h"
 #include "qor/zq_entries.h"
 
@@ -12,7 +13,7 @@ template <class T> i32 set_coefficients(SplineTask<T>* task, T* coeff, i64 coeff
 
 template <class T> i32 set_pointer(SplineTask<T>* task, i64 attribute, T* pointer) {
   if (!task) return ZQ_ERR_NULL_TASK;
-  if (task->kind != 1) return ZQ_OK;
+  if (task->kind != task_kind) return ZQ_OK;
   switch (attribute) {
     case ZQ_ATTR_X:
       if (!pointer) return ZQ_ERR_X;
@@ -41,7 +42,7 @@ template <class T> i32 set_pointer(SplineTask<T>* task, i64 attribute, T* pointe
 // The place of one function's values or coefficients.
 template <class T> i32 set_function_pointer(SplineTask<T>* task, i64 attribute, i64 index, T* pointer) {
   if (!task) return ZQ_ERR_NULL_TASK;
-  if (task->kind != 1) return ZQ_OK;
+  if (task->kind != task_kind) return ZQ_OK;
   if (attribute != ZQ_ATTR_Y && attribute != ZQ_ATTR_COEFF) return ZQ_ERR_ATTRIBUTE;
   if (attribute == ZQ_ATTR_Y && task->y_hint == ZQ_LAYOUT_COLUMNS) return ZQ_ERR_YHINT;
   if (index < 0 || index >= task->ny) return ZQ_ERR_INDEX;
@@ -60,7 +61,7 @@ i32 set_spline(SplineTask<T>* task, i64 order, i64 type, i64 bc_type, const T* b
   task->order = order;
   task->type = type;
   const bool needs_values =
-      bc_type != 0 && bc_type != ZQ_BC_NOT_A_KNOT && bc_type != ZQ_BC_FREE_END && bc_type != ZQ_BC_PERIODIC;
+      bc_type != ZQ_BC_NONE && bc_type != ZQ_BC_NOT_A_KNOT && bc_type != ZQ_BC_FREE_END && bc_type != ZQ_BC_PERIODIC;
   if (needs_values && !bc) return ZQ_ERR_BC;
   task->bc_type = bc_type;
   task->bc = bc;
@@ -101,9 +102,9 @@ template <class T> i32 set_value(SplineTask<T>* task, i64 attribute, i64 value) 
       drop_buckets(*task);
       return ZQ_OK;
     case ZQ_ATTR_XHINT:
-      if (!is_partition(value)) return ZQ_ERR_XHINT;
+      if (!is_x_hint(value)) return ZQ_ERR_XHINT;
       task->x_hint = value;
-      return value == 1 ? build_buckets(*task) : i32(ZQ_OK);
+      return value == ZQ_X_NON_UNIFORM ? build_buckets(*task) : i32(ZQ_OK);
     case ZQ_ATTR_NY:
       return value > 0 ? set_functions(task, value, task->y_hint) : i32(ZQ_ERR_NY);
     case ZQ_ATTR_YHINT:
@@ -111,9 +112,10 @@ template <class T> i32 set_value(SplineTask<T>* task, i64 attribute, i64 value) 
     case ZQ_ATTR_ORDER:
       return set(task->order, value >= 0, ZQ_ERR_ORDER);
     case ZQ_ATTR_TYPE:
-      return set(task->type, (value >= 0 && value < 6) || value == 9, ZQ_ERR_TYPE);
+      // Steps and look-ups can only be set together with their order.
+      return set(task->type, is_cubic_type(value) || value == ZQ_TYPE_SUBBOTIN, ZQ_ERR_TYPE);
     case ZQ_ATTR_IC_TYPE:
-      return set(task->ic_type, (value >= 0 && value < 3) || value & 8, ZQ_ERR_IC_TYPE);
+      return set(task->ic_type, (value >= ZQ_IC_NONE && value <= ZQ_IC_2ND) || value & ZQ_IC_KNOTS, ZQ_ERR_IC_TYPE);
     case ZQ_ATTR_BC_TYPE:
       return set(task->bc_type, value >= 0, ZQ_ERR_BC_TYPE);
     case ZQ_ATTR_COEFF_HINT:
@@ -142,6 +144,6 @@ ZQ_PRECISIONS(ZQ_DEFINE)
 
 i32 qor_zq_kernel_iEditVal(SplineTaskHead* task, i64 attribute, i64 value) {
   if (!task) return ZQ_ERR_NULL_TASK;
-  if (task->kind != 1) return ZQ_OK;
+  if (task->kind != task_kind) return ZQ_OK;
   return with_precision(task, [=](auto* typed) { return set_value(typed, attribute, value); });
 }

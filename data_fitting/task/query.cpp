@@ -1,5 +1,5 @@
 // Queries of a task. Of a task of unknown kind they tell nothing.
-#include "data_fitting/zq_views.h"
+#include "data_fitting/task/record.h"
 #include "qor/zq_entries.h"
 
 namespace {
@@ -7,7 +7,7 @@ namespace {
 template <class T> i32 get_pointer(const SplineTask<T>* task, i64 attribute, T** out) {
   if (!task) return ZQ_ERR_NULL_TASK;
   if (!out) return ZQ_ERR_NULL_OUTPUT;
-  if (task->kind != 1) return ZQ_OK;
+  if (task->kind != task_kind) return ZQ_OK;
   switch (attribute) {
     case ZQ_ATTR_X:
       *out = const_cast<T*>(task->x);
@@ -33,7 +33,7 @@ template <class T> i32 get_function_pointer(const SplineTask<T>* task, i64 attri
   if (!task) return ZQ_ERR_NULL_TASK;
   if (!out) return ZQ_ERR_NULL_OUTPUT;
   if (index < 0 || index >= task->ny) return ZQ_ERR_INDEX;
-  if (task->kind != 1) return ZQ_OK;
+  if (task->kind != task_kind) return ZQ_OK;
   if (attribute != ZQ_ATTR_Y && attribute != ZQ_ATTR_COEFF) return ZQ_ERR_ATTRIBUTE;
   if (attribute == ZQ_ATTR_Y && task->y_hint == ZQ_LAYOUT_COLUMNS) return ZQ_ERR_YHINT;
   T** const array = attribute == ZQ_ATTR_Y ? task->y : task->coeff;
@@ -42,47 +42,38 @@ template <class T> i32 get_function_pointer(const SplineTask<T>* task, i64 attri
 }
 
 template <class T> i32 get_value(const SplineTask<T>* task, i64 attribute, void* out) {
-  i64 value;
+  const auto answer = [&](i64 value) {
+    if (task->wide()) {
+      *static_cast<i64*>(out) = value;
+    } else {
+      *static_cast<i32*>(out) = i32(value);
+    }
+    return ZQ_OK;
+  };
   switch (attribute) {
     case ZQ_ATTR_NX:
-      value = task->nx;
-      break;
+      return answer(task->nx);
     case ZQ_ATTR_XHINT:
-      value = task->x_hint;
-      break;
+      return answer(task->x_hint);
     case ZQ_ATTR_NY:
-      value = task->ny;
-      break;
+      return answer(task->ny);
     case ZQ_ATTR_YHINT:
-      value = task->y_hint;
-      break;
+      return answer(task->y_hint);
     case ZQ_ATTR_ORDER:
-      value = task->order;
-      break;
+      return answer(task->order);
     case ZQ_ATTR_TYPE:
-      value = task->type;
-      break;
+      return answer(task->type);
     case ZQ_ATTR_IC_TYPE:
-      value = task->ic_type;
-      break;
+      return answer(task->ic_type);
     case ZQ_ATTR_BC_TYPE:
-      value = task->bc_type;
-      break;
+      return answer(task->bc_type);
     case ZQ_ATTR_COEFF_HINT:
-      value = task->coeff_hint;
-      break;
+      return answer(task->coeff_hint);
     case ZQ_ATTR_FLAG:
-      value = task->flag;
-      break;
+      return answer(task->flag);
     default:
       return ZQ_ERR_ATTRIBUTE;
   }
-  if (task->wide()) {
-    *static_cast<i64*>(out) = value;
-  } else {
-    *static_cast<i32*>(out) = i32(value);
-  }
-  return ZQ_OK;
 }
 
 }  // namespace
@@ -99,7 +90,7 @@ ZQ_PRECISIONS(ZQ_DEFINE)
 i32 qor_zq_kernel_iQueryVal(const SplineTaskHead* task, i64 attribute, void* out) {
   if (!task) return ZQ_ERR_NULL_TASK;
   if (!out) return ZQ_ERR_NULL_OUTPUT;
-  if (task->kind != 1) return ZQ_OK;
+  if (task->kind != task_kind) return ZQ_OK;
   return with_precision(const_cast<SplineTaskHead*>(task),
                         [=](auto* typed) { return get_value(typed, attribute, out); });
 }

@@ -13,13 +13,14 @@ template <class T>
 i32 new_task(SplineTask<T>** handle, i64 nx, const T* x, i64 x_hint, i64 ny, const T* y, i64 y_hint, i32 int64_flag) {
   if (nx < 2) return ZQ_ERR_NX;
   if (!x) return ZQ_ERR_X;
-  if (!is_partition(x_hint)) return ZQ_ERR_XHINT;
+  if (!is_x_hint(x_hint)) return ZQ_ERR_XHINT;
   if (ny <= 0 && y) return ZQ_ERR_NY;
   if (ny != 0 && !y) return ZQ_ERR_Y;
   if (!is_layout(y_hint)) return ZQ_ERR_YHINT;
 
   void* const block = qor_serv_allocate(sizeof(SplineTask<T>), 128);
-  SplineTask<T>* const task = *handle = block ? new (block) SplineTask<T>{} : nullptr;
+  SplineTask<T>* const task = block ? new (block) SplineTask<T>{} : nullptr;
+  *handle = task;
   if (!task) return ZQ_ERR_NO_MEMORY;
   task->nx = nx;
   task->x = x;
@@ -28,9 +29,9 @@ i32 new_task(SplineTask<T>** handle, i64 nx, const T* x, i64 x_hint, i64 ny, con
   task->y_hint = y_hint;
   if (y && replace_array(task->y, y_length(*task), const_cast<T*>(y), y_stride(*task))) return ZQ_ERR_NO_MEMORY;
   task->int64_flag = u32(int64_flag);
-  task->marker = 4;
-  task->precision = Prec<T>::is_double;
-  task->kind = 1;
+  task->marker = task_marker;
+  task->precision = is_double<T>;
+  task->kind = task_kind;
   return x_hint == ZQ_X_UNIFORM ? i32(ZQ_OK) : build_buckets(*task);
 }
 

@@ -99,7 +99,7 @@ ConstructionEntry<double> qor_zq_kernel_dZQAkimaCubicSpline1D;
 //   cell                   room for the cells, i32 or i64 by the task's flag
 //   search_cb              the caller's own search, or null
 // On a uniform grid a site within rounding of a breakpoint may get the cell on its other side.
-// ZQ_ERR_DATA_HINT, _NX if cell nx fits no i32 and should, or the status of the callback.
+// ZQ_ERR_DATA_HINT, _NX if cells are i32 and nx is beyond their range, or the status of the callback.
 i32 qor_zq_kernel_sZQSearch1D(const SplineTask<float>* task, i64 method, i64 nsite, const float* site, i64 site_hint,
                               const float* data_hint, void* cell, ZqSearchCallback<float>* search_cb,
                               void* search_params, const ThreaderServices* services);
@@ -109,11 +109,10 @@ i32 qor_zq_kernel_dZQSearch1D(const SplineTask<double>* task, i64 method, i64 ns
 
 // Evaluates all functions and their derivatives at nsite sites. Beyond the breakpoints the outermost pieces go on.
 //   type                 a ZQ_INTERP_ code
-//   ndorder, dorder      that many flags, i32 or i64 by the task's flag: 1 at k asks for derivative k, at 0 for the
-//   value;
-//                        without any the value is computed
+//   ndorder, dorder      that many flags, i32 or i64 by the task's flag: 1 at k asks for derivative k, where 0 is the
+//                        value itself; without any the value is computed
 //   r, r_hint            room for a result for each function, site and order asked for; a ZQ_RESULTS_ code
-//   cell                 the cells that `type` returns or gives, or null
+//   cell                 the cells, if `type` says that they are returned or given
 //   le_cb, re_cb, i_cb   the caller's own evaluation left of, right of and within the breakpoints; each may be null
 // The other arguments are those of the search. ZQ_ERR_TYPE, _DATA_HINT, _Y, _COEFF, _NX, _RESULT_HINT, _NO_MEMORY,
 // _LOOKUP_SITE, _LOOKUP_NDORDER, _LOOKUP_VALUE, or the status of a callback.

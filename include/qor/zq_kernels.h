@@ -49,8 +49,8 @@ template <class T> using AprioriSpanTable = const AprioriSpan<T>*;
 // Those without a remark are the fields of the task, or the arguments of the entry, of the same name.
 // clang-format off
 
-// Writes the cells of a block of sites. ZQ_OK, or ZQ_ERR_NX if cell nx doesn't fit a Cell. A user-defined search returns
-// the status of its callback, or ZQ_ERR_NO_MEMORY for more than 1024 i32 cells.
+// Writes the cells of a block of sites. ZQ_OK, or ZQ_ERR_NX if cell nx doesn't fit a Cell. A user-defined search
+// returns the status of its callback, or ZQ_ERR_NO_MEMORY for more than 1024 i32 cells.
 #define ZQ_SEARCH_ARGUMENTS(A, Z, T, Cell, Start)                                                                    \
   A(i64, nx) A(const T*, x) A(i64, nsite) A(const T*, site)                                                          \
   A(Start*, start_cell)               /* where the sorted search goes on, and where it stopped */                    \
@@ -71,7 +71,7 @@ template <class T> using AprioriSpanTable = const AprioriSpan<T>*;
   A(i64, piece_len)                   /* not read */                                                                 \
   A(i64, n) A(const T*, site) A(T* const*, y) A(i64, ny) A(i64, fn) A(i64, y_hint) A(i64, order)                     \
   A(T* const*, coeff) A(const Cell*, cell) A(i64, int_flags)                                                         \
-  A(const i64*, row)                  /* each site's row of results; null: one after another */                      \
+  A(const i64*, row)                  /* each site's row in the callback form; null: one after another */            \
   A(T*, r)                            /* rows of nder results */                                                     \
   A(i64, reserved) A(i64, ndorder) A(const void*, dorder)                                                            \
   A(i64, nder) A(const i64*, der4)    /* how many orders are asked for, and the flags of the first four */           \
@@ -87,7 +87,7 @@ template <class T> using AprioriSpanTable = const AprioriSpan<T>*;
   A(ZqIntegrCallback<T>*, le_cb) A(void*, le_params) A(ZqIntegrCallback<T>*, re_cb) A(void*, re_params)              \
   A(ZqIntegrCallback<T>*, i_cb) A(void*, i_params)
 
-// Integrates function `fn`, and reads neither hints nor callbacks. ZQ_OK or ZQ_ERR_NO_MEMORY.
+// Integrates function `fn`, and reads neither the limits' hints nor the callbacks. ZQ_OK or ZQ_ERR_NO_MEMORY.
 #define ZQ_INTEGRATOR_ARGUMENTS(A, Z, T)                                                                             \
   ZQ_PAIRS_ARGUMENTS(A, T) A(i64, fn) A(i64, y_hint) A(i64, order)                                                   \
   A(i64, llim_hint) A(i64, rlim_hint) A(const T*, ldata_hint) A(const T*, rdata_hint)                                \

@@ -1,21 +1,11 @@
-#include "data_fitting/spline_problem.h"
+// The construction of cubic splines from given second derivatives.
+#include "spline_problem.h"
 
 namespace {
 
 const Entry default_cubic = ZQ_ENTRY(ZQDefaultCubicSpline1D);
-constexpr i64 conditions[] = {ZQ_BC_NOT_A_KNOT, ZQ_BC_FREE_END, ZQ_BC_1ST_1ST, ZQ_BC_1ST_2ND,
-                              ZQ_BC_2ND_1ST,    ZQ_BC_2ND_2ND,  ZQ_BC_PERIODIC};
 
-template <class T> class DefaultCubic : public testing::Test {
- public:
-  static Problem<T> rough(i64 nx, i64 bc_type, bool uniform) {
-    Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(3, nx), bc_type, {3, -5}};
-    p.x_hint = uniform ? ZQ_X_UNIFORM : 0;
-    for (i64 i = 1; i < nx - 1; ++i) p.ic.push_back(T(std::cos(double(i))));
-    for (auto& y : p.y) y.back() = y.front();
-    return p;
-  }
-};
+template <class T> class DefaultCubic : public testing::Test {};
 using Precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(DefaultCubic, Precisions);
 
@@ -23,10 +13,10 @@ TYPED_TEST_SUITE(DefaultCubic, Precisions);
 TYPED_TEST(DefaultCubic, MeetsItsConditionsInEveryForm) {
   using T = TypeParam;
   for (i64 nx : {3, 4, 12, 40}) {
-    for (i64 bc_type : conditions) {
+    for (i64 bc_type : cubic_conditions) {
       for (bool uniform : {false, true}) {
         SCOPED_TRACE(testing::Message() << "nx " << nx << ", bc " << bc_type << ", uniform " << uniform);
-        auto p = this->rough(nx, bc_type, uniform);
+        auto p = rough_problem<TypeParam>(nx, 3, bc_type, uniform);
         const auto got = fit(p, default_cubic, 4 * (nx - 1));
         ASSERT_EQ(got.status, ZQ_OK);
         const i64 last = nx - 2;
@@ -46,8 +36,8 @@ TYPED_TEST(DefaultCubic, MeetsItsConditionsInEveryForm) {
               ASSERT_NEAR(at_right(i, 2), p.ic[i], eps(i, 2)) << i;
             }
           }
-          const int left_order = bc_type == ZQ_BC_1ST_1ST || bc_type == ZQ_BC_1ST_2ND ? 1 : 2;
-          const int right_order = bc_type == ZQ_BC_1ST_1ST || bc_type == ZQ_BC_2ND_1ST ? 1 : 2;
+          const int left_order = bc_type & ZQ_BC_1ST_LEFT ? 1 : 2;
+          const int right_order = bc_type & ZQ_BC_1ST_RIGHT ? 1 : 2;
           if (bc_type == ZQ_BC_NOT_A_KNOT) {
             // The third derivative goes on from the inner intervals. Without one both pieces are parabolas.
             EXPECT_EQ(c[3], nx > 3 ? c[7] : 0);
@@ -70,11 +60,11 @@ TYPED_TEST(DefaultCubic, MeetsItsConditionsInEveryForm) {
 
 TYPED_TEST(DefaultCubic, RefusesWhatItCannotBuild) {
   using T = TypeParam;
-  auto p = this->rough(6, ZQ_BC_PERIODIC, false);
+  auto p = rough_problem<TypeParam>(6, 3, ZQ_BC_PERIODIC, false);
   expect_statuses<T>(p, default_cubic, 20,
                      {{"nx", [](SplineTask<T>& t) { t.nx = 2; }, ZQ_ERR_NX},
                       {"layout", [](SplineTask<T>& t) { t.y_hint = 8; }, ZQ_ERR_YHINT},
-                      {"condition", [](SplineTask<T>& t) { t.bc_type = 0; }, ZQ_ERR_BC_TYPE},
+                      {"condition", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_NONE; }, ZQ_ERR_BC_TYPE},
                       {"boundary values", [](SplineTask<T>& t) { t.bc = nullptr; }, ZQ_ERR_BC},
                       {"no second derivatives", [](SplineTask<T>& t) { t.ic = nullptr; }, ZQ_ERR_IC},
                       {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY}});

@@ -1,6 +1,6 @@
 // The evaluators of blocks of sites with known cells: what they compute, how they round, and how callbacks take part.
+#include "data_fitting/dispatch.h"
 #include "data_fitting/evaluation/block.h"
-#include "data_fitting/interpolation/kernels.h"
 #include "spline_problem.h"
 
 namespace {
@@ -18,7 +18,7 @@ template <class Form> class Evaluator : public testing::Test {
   void ask(const std::vector<Cell>& flags, i64 rows) {
     std::fill_n(der4, 4, 0);
     std::copy_n(flags.begin(), std::min<std::size_t>(flags.size(), 4), der4);
-    b.int_flags = sizeof(Cell) == 8;
+    b.int_flags = std::is_same_v<Cell, i64> ? ZQ_FLAG_INT64 : 0;
     b.ndorder = i64(flags.size());
     b.dorder = flags.data();
     b.nder = std::accumulate(flags.begin(), flags.end(), i64(0));
@@ -33,13 +33,8 @@ template <class Form> class Evaluator : public testing::Test {
     b.cell = cell.data();
   }
 
-  i32 run(ZqEvalKernel<T, Cell>* const* kernels, i64 kind) const {
-    return kernels[kind](b.nx, b.x, b.x_hint, b.ic, b.ic_type, b.search_method, b.fn_stride, b.piece_len, b.n, b.site,
-                         b.y, b.ny, b.fn, b.y_hint, b.order, b.coeff, b.cell, b.int_flags, b.row, b.r, b.reserved,
-                         b.ndorder, b.dorder, b.nder, b.der4, b.cb, b.cb_params, b.h);
-  }
-  i32 run_plain(i64 kind) const { return run(Kernels<T, Cell>::plain, kind); }
-  i32 run_callback_form(i64 kind) const { return run(Kernels<T, Cell>::callback_form, kind); }
+  i32 run_plain(i64 kind) const { return b.pass_to(_Interpolate1DDispatch<T, Cell>[kind]); }
+  i32 run_callback_form(i64 kind) const { return b.pass_to(_Interpolate1DDispatchCB<T, Cell>[kind]); }
 
   static constexpr T untouched = -77;
 };
@@ -68,7 +63,7 @@ TYPED_TEST(Evaluator, GivesTheDerivativesOfEachSitesPolynomial) {
   for (const bool uniform : {false, true}) {
     const std::vector<T> x = uniform ? std::vector<T>{0, 2} : std::vector<T>{0, T(0.3), 1, T(1.1), T(1.7), 2};
     b.x = x.data();
-    b.x_hint = uniform ? ZQ_X_UNIFORM : 0;
+    b.x_hint = uniform ? ZQ_X_UNIFORM : ZQ_NO_HINT;
     b.h = uniform ? T(0.4) : T(0);
     std::vector<T> breakpoint = x, knot = {0};
     if (uniform) breakpoint = {0, T(0.4), 2 * T(0.4), std::fma(T(0.4), T(3), T(0)), 4 * T(0.4), 5 * T(0.4)};
@@ -196,7 +191,7 @@ TYPED_TEST(Evaluator, StepsAndLookUpsTakeValuesOfBreakpoints) {
   for (const bool uniform : {false, true}) {
     const std::vector<T> ends = {0, 2};
     b.x = uniform ? ends.data() : x.data();
-    b.x_hint = uniform ? ZQ_X_UNIFORM : 0;
+    b.x_hint = uniform ? ZQ_X_UNIFORM : ZQ_NO_HINT;
     b.h = uniform;
     for (const Case& c : cases) {
       const std::vector<T> site = {c.site};

@@ -15,7 +15,7 @@ namespace {
   }
 ZQ_PRECISIONS(ZQ_OVERLOADS)
 
-enum Knotted { NO_KNOTS, MIDPOINTS, GIVEN = 8, EVEN = 8 + 4 };
+enum Knotted { NO_KNOTS, MIDPOINTS, GIVEN = ZQ_IC_KNOTS, EVEN = ZQ_IC_UNIFORM_KNOTS };
 struct Kind {
   i64 order, type;
   Knotted knots = NO_KNOTS;
@@ -77,7 +77,7 @@ template <class T> class Spline : public PatternlessSpline<T> {
   }
 
   long double at(i64 i) const {
-    return task->x_hint == ZQ_X_UNIFORM ? task->x[0] + (long double)(i)*even_step(task->x, nx) : task->x[i];
+    return task->x_hint == ZQ_X_UNIFORM ? task->x[0] + (long double)(i)*uniform_step(task->x, nx) : task->x[i];
   }
 
   Exact exact(i64 function, T from, T to) const {
@@ -121,7 +121,7 @@ template <class T> class Spline : public PatternlessSpline<T> {
     call.r = r.data();
     EXPECT_EQ(integrate(call), status);
     EXPECT_EQ(r.back(), T(-77));
-    const bool by_function = call.r_hint & 0x90;
+    const bool by_function = call.r_hint == ZQ_INTEGRALS_FUNCTION_PAIR || call.r_hint == ZQ_LAYOUT_SEPARATE;
     Rows<T> rows(ny);
     for (i64 j = 0; j < ny; ++j) {
       for (i64 i = 0; i < n; ++i) rows[j].push_back(r[by_function ? j * n + i : i * ny + j]);
@@ -164,9 +164,9 @@ TYPED_TEST(Integration, IsExactToRoundingByEveryWay) {
   };
   const Way ways[] = {
       {.name = "threads", .threads = 2},
-      {.name = "more threads, by function", .threads = 8, .r_hint = 0x10},
-      {.name = "sorted", .r_hint = 0x20, .limit_hint = ZQ_SITES_SORTED},
-      {.name = "sorted on threads", .threads = 3, .r_hint = 0x80, .limit_hint = ZQ_SITES_SORTED},
+      {.name = "more threads, by function", .threads = 8, .r_hint = ZQ_INTEGRALS_FUNCTION_PAIR},
+      {.name = "sorted", .r_hint = ZQ_INTEGRALS_PAIR_FUNCTION, .limit_hint = ZQ_SITES_SORTED},
+      {.name = "sorted on threads", .threads = 3, .r_hint = ZQ_LAYOUT_SEPARATE, .limit_hint = ZQ_SITES_SORTED},
       {.name = "quasi-uniform", .threads = 2, .x_hint = ZQ_X_QUASI_UNIFORM},
       {.name = "peaks", .threads = 4, .peaks = true},
   };
@@ -276,7 +276,7 @@ TYPED_TEST(Integration, SendsEachPartOfAPairToItsCallback) {
         Part<T> left{&spline, LEFT}, inside{&spline, INSIDE}, right{&spline, RIGHT};
         set_callbacks(spline.call, set & 1 ? &left : nullptr, set & 2 ? &inside : nullptr, set & 4 ? &right : nullptr);
         core_set_threads(set % 2 ? 1 : 4);
-        spline.call.r_hint = set % 3 ? 0x20 : 0x80;
+        spline.call.r_hint = set % 3 ? ZQ_INTEGRALS_PAIR_FUNCTION : ZQ_LAYOUT_SEPARATE;
         ASSERT_NO_FATAL_FAILURE(spline.expect_exact(spline(pairs), pairs));
         EXPECT_EQ(left.calls > 0, (set & 1) != 0);
         EXPECT_EQ(inside.calls > 0, (set & 2) != 0);
@@ -483,7 +483,6 @@ constexpr Rounding double_roundings[] = {
 
 TYPED_TEST(Integration, KeepsItsOrdersOfSummation) {
   using T = TypeParam;
-  constexpr bool is_double = Prec<T>::is_double;
   const auto check = [](const Rounding& rounding) {
     const auto& [kind, uniform, r] = rounding;
     Spline<T> spline(100, 1, kind, uniform);
@@ -502,11 +501,10 @@ TYPED_TEST(Integration, KeepsItsOrdersOfSummation) {
           << "order " << kind.order << ", type " << kind.type << ", uniform " << uniform << ", case " << i;
     }
   };
-  for (const Rounding& rounding : float_roundings) {
-    if (!is_double) check(rounding);
-  }
-  for (const Rounding& rounding : double_roundings) {
-    if (is_double) check(rounding);
+  if constexpr (is_double<T>) {
+    std::ranges::for_each(double_roundings, check);
+  } else {
+    std::ranges::for_each(float_roundings, check);
   }
 }
 
@@ -522,16 +520,27 @@ TYPED_TEST(Integration, RefusesWhatItCantDo) {
       {"order", ZQ_ERR_TYPE, [](Spline<T>& s, const T*, const T*) { s.task->order = 1; }},
       {"type", ZQ_ERR_TYPE, [](Spline<T>& s, const T*, const T*) { s.task->type = 1; }},
       {"look-up", ZQ_ERR_TYPE,
-       [](Spline<T>& s, const T*, const T*) { s.task->order = 0, s.task->type = ZQ_TYPE_LOOKUP; }},
+       [](Spline<T>& s, const T*, const T*) {
+         s.task->order = 0;
+         s.task->type = ZQ_TYPE_LOOKUP;
+       }},
       {"data hint", ZQ_ERR_DATA_HINT,
-       [](Spline<T>& s, const T* half, const T*) { s.call.ldata_hint = half, s.call.r_hint = 0x40; }},
+       [](Spline<T>& s, const T* half, const T*) {
+         s.call.ldata_hint = half;
+         s.call.r_hint = 0x40;
+       }},
       {"peak", ZQ_ERR_DATA_HINT, [](Spline<T>& s, const T*, const T* beyond) { s.call.rdata_hint = beyond; }},
       {"layout", ZQ_ERR_INTEGRAL_HINT,
-       [](Spline<T>& s, const T*, const T*) { s.call.r_hint = 0x40, s.task->coeff[1] = nullptr; }},
+       [](Spline<T>& s, const T*, const T*) {
+         s.call.r_hint = 0x40;
+         s.task->coeff[1] = nullptr;
+       }},
       {"coefficients", ZQ_ERR_COEFF, [](Spline<T>& s, const T*, const T*) { s.task->coeff[1] = nullptr; }},
       {"values", ZQ_ERR_Y,
        [](Spline<T>& s, const T*, const T*) {
-         s.task->order = 0, s.task->type = ZQ_TYPE_STEP_LEFT, s.task->y[0] = nullptr;
+         s.task->order = 0;
+         s.task->type = ZQ_TYPE_STEP_LEFT;
+         s.task->y[0] = nullptr;
        }},
   };
   for (const auto& [name, status, spoil] : cases) {

@@ -66,10 +66,10 @@ template <class T> class Spline : public PatternlessSpline<T> {
     for (i64 j = 0; j < ny; ++j) {
       for (i64 i = 0; i < n; ++i) {
         for (i64 k = 0; k < nder; ++k) {
-          const i64 place = call.r_hint == 0x20    ? (j * nder + k) * n + i
-                            : call.r_hint == 0x100 ? (i * ny + j) * nder + k
-                            : call.r_hint == 0x200 ? (i * nder + k) * ny + j
-                                                   : (j * n + i) * nder + k;
+          const i64 place = call.r_hint == ZQ_RESULTS_FUNCTION_ORDER_SITE   ? (j * nder + k) * n + i
+                            : call.r_hint == ZQ_RESULTS_SITE_FUNCTION_ORDER ? (i * ny + j) * nder + k
+                            : call.r_hint == ZQ_RESULTS_SITE_ORDER_FUNCTION ? (i * nder + k) * ny + j
+                                                                            : (j * n + i) * nder + k;
           results.push_back(r[place]);
         }
       }
@@ -103,18 +103,18 @@ TYPED_TEST(Interpolation, IsTheSameByEveryWay) {
   using T = TypeParam;
   struct Way {
     const char* name;
-    i64 threads = 1, r_hint = 0x80, site_hint = 0, type = 1, wide = 0;
+    i64 threads = 1, r_hint = ZQ_LAYOUT_SEPARATE, site_hint = ZQ_NO_HINT, type = ZQ_INTERP_VALUES, wide = 0;
     bool peak = false;
   };
   const Way ways[] = {
       {.name = "threads", .threads = 8},
-      {.name = "columns", .threads = 3, .r_hint = 0x20},
-      {.name = "by site", .threads = 2, .r_hint = 0x100},
-      {.name = "by site and order", .r_hint = 0x200},
+      {.name = "columns", .threads = 3, .r_hint = ZQ_RESULTS_FUNCTION_ORDER_SITE},
+      {.name = "by site", .threads = 2, .r_hint = ZQ_RESULTS_SITE_FUNCTION_ORDER},
+      {.name = "by site and order", .r_hint = ZQ_RESULTS_SITE_ORDER_FUNCTION},
       {.name = "sorted", .site_hint = ZQ_SITES_SORTED},
       {.name = "sorted on threads", .threads = 8, .site_hint = ZQ_SITES_SORTED},
       {.name = "peak", .threads = 4, .peak = true},
-      {.name = "wide", .threads = 4, .r_hint = 0x20, .wide = 1},
+      {.name = "wide", .threads = 4, .r_hint = ZQ_RESULTS_FUNCTION_ORDER_SITE, .wide = 1},
       {.name = "cells returned", .threads = 4, .type = ZQ_INTERP_RETURN_CELLS},
       {.name = "cells given", .threads = 4, .type = ZQ_INTERP_GIVEN_CELLS},
       {.name = "wide cells returned", .threads = 4, .type = ZQ_INTERP_RETURN_CELLS, .wide = 1},
@@ -144,7 +144,7 @@ TYPED_TEST(Interpolation, IsTheSameByEveryWay) {
           spline.task->int64_flag = u32(way.wide);
           if (way.type != ZQ_INTERP_GIVEN_CELLS) spline.cells.assign(n, -1);
           EXPECT_EQ(spline(site), expected);
-          EXPECT_EQ(spline.cells, way.type == 1 ? std::vector<i64>(n, -1) : cells);
+          EXPECT_EQ(spline.cells, way.type == ZQ_INTERP_VALUES ? std::vector<i64>(n, -1) : cells);
         }
       }
     }
@@ -199,10 +199,10 @@ TYPED_TEST(Interpolation, TakesTheKnotsOfSubbotinQuadraticsInEveryForm) {
   for (i64 i = 1; i < 20; ++i) knots.push_back((spline.breakpoint(i) + spline.breakpoint(i - 1)) * T(0.5));
   knots.push_back(spline.last());
   const std::vector<T> midpoints = spline(site);
-  spline.task->ic_type = 8;
+  spline.task->ic_type = ZQ_IC_KNOTS;
   spline.task->ic = knots.data();
   const std::vector<T> given = spline(site);
-  spline.task->ic_type = 8 + 4;
+  spline.task->ic_type = ZQ_IC_UNIFORM_KNOTS;
   const T ends[] = {knots[1], knots[19]};
   spline.task->ic = ends;
   const std::vector<T> between_ends = spline(site);
@@ -393,7 +393,7 @@ TYPED_TEST(Interpolation, GivesStepsAndLookUpsTheirOwnValueAtEachBreakpoint) {
   }
 }
 
-TYPED_TEST(Interpolation, GivesThemAlsoWhereTheCallerGuessesTheCellBefore) {
+TYPED_TEST(Interpolation, GivesStepsAndLookUpsThatValueWhereTheCallerGuessesTheCellBefore) {
   using T = TypeParam;
   for (const i64 type : {ZQ_TYPE_STEP_LEFT, ZQ_TYPE_STEP_RIGHT, ZQ_TYPE_LOOKUP}) {
     for (const bool in_groups : {false, true}) {
@@ -515,7 +515,7 @@ TYPED_TEST(Interpolation, AnswersForASingleSiteAtOnce) {
     EXPECT_EQ(spline({Expected::t}), c.expected);
   }
 
-  for (const i64 x_hint : {i64(0), ZQ_X_QUASI_UNIFORM, ZQ_X_UNIFORM}) {
+  for (const i64 x_hint : {ZQ_NO_HINT, ZQ_X_QUASI_UNIFORM, ZQ_X_UNIFORM}) {
     Spline<T> longer(40, 1, 4, ZQ_TYPE_STANDARD, x_hint == ZQ_X_UNIFORM);
     longer.task->x_hint = x_hint;
     const std::vector<T> site = longer.sites(100);
@@ -572,7 +572,7 @@ TYPED_TEST(Interpolation, FailsCleanlyWithoutMemory) {
   using T = TypeParam;
   Spline<T> spline(20, 9, 12);
   spline.flags = {0, 1, 1, 0, 1};
-  spline.call.r_hint = 0x20;
+  spline.call.r_hint = ZQ_RESULTS_FUNCTION_ORDER_SITE;
   const std::vector<T> site = spline.sites(600), expected = spline(site);
   const i64 blocks = core_live_blocks();
   i32 failures = 0;

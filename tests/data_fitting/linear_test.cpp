@@ -1,4 +1,5 @@
-#include "data_fitting/spline_problem.h"
+// The construction of linear splines.
+#include "spline_problem.h"
 
 namespace {
 
@@ -13,10 +14,9 @@ TYPED_TEST(Linear, JoinsThePointsInEveryForm) {
   core_shuffle_items(1);
   for (i64 nx : {2, 3, 12, 42, 43, 1500, 4200}) {
     for (bool uniform : {false, true}) {
-      for (i64 y_hint : {i64(0), i64(16), ZQ_LAYOUT_COLUMNS, ZQ_LAYOUT_SEPARATE}) {
+      for (i64 y_hint : {ZQ_NO_HINT, ZQ_LAYOUT_ROWS, ZQ_LAYOUT_COLUMNS, ZQ_LAYOUT_SEPARATE}) {
         SCOPED_TRACE(testing::Message() << "nx " << nx << ", uniform " << uniform << ", layout " << y_hint);
-        Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(3, nx), 0};
-        p.x_hint = uniform ? ZQ_X_UNIFORM : 0;
+        auto p = rough_problem<T>(nx, 3, ZQ_BC_NONE, uniform);
         p.y_hint = y_hint;
         const auto got = fit(p, linear, 2 * (nx - 1));
         ASSERT_EQ(got.status, ZQ_OK);
@@ -40,7 +40,12 @@ TYPED_TEST(Linear, RefusesWhatItCannotBuild) {
   using T = TypeParam;
   const Problem<T> p{{0, 1, 2}, 3, {{1, 2, 1}, {3, 4, 5}}, 0};
   expect_statuses<T>(p, linear, 4,
-                     {{"nx", [](SplineTask<T>& t) { t.nx = 1, t.y_hint = 64; }, ZQ_ERR_NX},
+                     {{"nx",
+                       [](SplineTask<T>& t) {
+                         t.nx = 1;
+                         t.y_hint = 64;
+                       },
+                       ZQ_ERR_NX},
                       {"layout", [](SplineTask<T>& t) { t.y_hint = 17; }, ZQ_ERR_YHINT},
                       {"no values", [](SplineTask<T>& t) { t.y = nullptr; }, ZQ_ERR_Y},
                       {"no coefficients", [](SplineTask<T>& t) { t.coeff[1] = nullptr; }, ZQ_ERR_COEFF},

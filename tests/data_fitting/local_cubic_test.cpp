@@ -1,4 +1,5 @@
-#include "data_fitting/spline_problem.h"
+// The construction of Akima, Bessel, Hyman and Hermite cubic splines.
+#include "spline_problem.h"
 
 namespace {
 
@@ -13,15 +14,6 @@ template <class T> class LocalCubic : public testing::Test {
     core_shuffle_items(0);
   }
 
-  static Problem<T> rough(i64 nx, i64 ny, i64 bc_type, bool uniform) {
-    Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(ny, nx), bc_type, {3, -5}};
-    p.x_hint = uniform ? ZQ_X_UNIFORM : 0;
-    for (i64 i = 1; i < nx - 1; ++i) p.ic.push_back(T(std::cos(double(i))));
-    if (bc_type == ZQ_BC_PERIODIC) {
-      for (auto& y : p.y) y.back() = y.front();
-    }
-    return p;
-  }
   static Fit<T> fit_all(const Problem<T>& p, const Entry& kind) { return fit(p, kind, 4 * (p.nx - 1)); }
 };
 using Precisions = testing::Types<float, double>;
@@ -36,7 +28,7 @@ TYPED_TEST(LocalCubic, MeetsItsConditionsInEveryForm) {
         for (bool uniform : {false, true}) {
           SCOPED_TRACE(testing::Message()
                        << kind.name << ", nx " << nx << ", bc " << bc_type << ", uniform " << uniform);
-          auto p = this->rough(nx, 5, bc_type, uniform);
+          auto p = rough_problem<TypeParam>(nx, 5, bc_type, uniform);
           core_set_threads(1);
           const auto first = this->fit_all(p, kind);
           ASSERT_EQ(first.status, ZQ_OK);
@@ -55,7 +47,7 @@ TYPED_TEST(LocalCubic, MeetsItsConditionsInEveryForm) {
 // A derivative depends on its neighbourhood alone, so a part of the data gives the same inside.
 TYPED_TEST(LocalCubic, IsLocal) {
   for (const Entry& kind : {akima, bessel, hyman}) {
-    const auto whole = this->rough(4200, 1, ZQ_BC_FREE_END, false);
+    const auto whole = rough_problem<TypeParam>(4200, 1, ZQ_BC_FREE_END, false);
     const auto all = this->fit_all(whole, kind);
     for (i64 begin : {0, 1000, 2040, 4095}) {
       auto part = whole;
@@ -77,10 +69,10 @@ TYPED_TEST(LocalCubic, ReproducesPolynomials) {
         if (bc_type == ZQ_BC_PERIODIC) continue;
         const T polynomial[] = {T(0.5), T(1.5), T(degree > 1), T(degree > 2)};
         auto at = [&](double x, int k) { return T(value(polynomial, 4, x, k)); };
-        auto p = this->rough(9, 1, bc_type, uniform);
+        auto p = rough_problem<TypeParam>(9, 1, bc_type, uniform);
         for (i64 i = 0; i < 9; ++i) p.y[0][i] = at(p.at(i), 0);
         for (i64 i = 1; i < 8; ++i) p.ic[i - 1] = at(p.at(i), 1);
-        p.bc = {at(p.at(0), bc_type & 4 ? 1 : 2), at(p.at(8), bc_type & 8 ? 1 : 2)};
+        p.bc = {at(p.at(0), bc_type & ZQ_BC_1ST_LEFT ? 1 : 2), at(p.at(8), bc_type & ZQ_BC_1ST_RIGHT ? 1 : 2)};
         if (bc_type == ZQ_BC_FREE_END && degree > 1) continue;
         const auto got = this->fit_all(p, kind);
         for (i64 i = 0; i < 8; ++i) {
@@ -153,7 +145,7 @@ TEST(Akima, AveragesBelowItsThreshold) {
 
 TYPED_TEST(LocalCubic, HymanKeepsMonotone) {
   using T = TypeParam;
-  auto p = this->rough(800, 1, ZQ_BC_FREE_END, false);
+  auto p = rough_problem<TypeParam>(800, 1, ZQ_BC_FREE_END, false);
   auto& y = p.y[0];
   for (T& v : y) v = std::max<T>(v, 0);  // with flat stretches
   std::partial_sum(y.begin(), y.end(), y.begin());
@@ -177,18 +169,42 @@ TYPED_TEST(LocalCubic, RefusesWhatItCannotBuild) {
     const bool is_akima = &kind == &kinds[0], is_hermite = &kind == &kinds[3];
     const i64 least = is_akima ? 5 : is_hermite ? 3 : 4;
     expect_statuses<T>(
-        this->rough(least, 3, ZQ_BC_FREE_END, false), kind, 4 * (least - 1),
+        rough_problem<TypeParam>(least, 3, ZQ_BC_FREE_END, false), kind, 4 * (least - 1),
         {
             {"nothing", [](SplineTask<T>&) {}, ZQ_OK},
-            {"nx", [](SplineTask<T>& t) { --t.nx, t.y_hint = 48; }, ZQ_ERR_NX},
-            {"y hint", [](SplineTask<T>& t) { t.y_hint = 48, t.bc_type = 3; }, ZQ_ERR_YHINT},
+            {"nx",
+             [](SplineTask<T>& t) {
+               --t.nx;
+               t.y_hint = 48;
+             },
+             ZQ_ERR_NX},
+            {"y hint",
+             [](SplineTask<T>& t) {
+               t.y_hint = 48;
+               t.bc_type = 3;
+             },
+             ZQ_ERR_YHINT},
             {"condition", [](SplineTask<T>& t) { t.bc_type = 3; }, ZQ_ERR_BC_TYPE},
-            {"no condition", [](SplineTask<T>& t) { t.bc_type = 0; }, is_akima ? ZQ_OK : ZQ_ERR_BC_TYPE},
-            {"boundary values", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_1ST_2ND, t.bc = nullptr; }, ZQ_ERR_BC},
-            {"needed when periodic", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC, t.bc = nullptr, t.type = 3; },
+            {"no condition", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_NONE; }, is_akima ? ZQ_OK : ZQ_ERR_BC_TYPE},
+            {"boundary values",
+             [](SplineTask<T>& t) {
+               t.bc_type = ZQ_BC_1ST_2ND;
+               t.bc = nullptr;
+             },
+             ZQ_ERR_BC},
+            {"needed when periodic",
+             [](SplineTask<T>& t) {
+               t.bc_type = ZQ_BC_PERIODIC;
+               t.bc = nullptr;
+               t.type = ZQ_TYPE_HERMITE;
+             },
              ZQ_ERR_BC},
             {"not needed when periodic",
-             [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC, t.bc = nullptr, t.type = 2; },
+             [](SplineTask<T>& t) {
+               t.bc_type = ZQ_BC_PERIODIC;
+               t.bc = nullptr;
+               t.type = ZQ_TYPE_CUBIC;
+             },
              is_hermite ? ZQ_ERR_BC : ZQ_ERR_PERIODIC},
             {"no values", [](SplineTask<T>& t) { t.y = nullptr; }, ZQ_ERR_Y},
             {"a function without values", [](SplineTask<T>& t) { t.y[2] = nullptr; }, ZQ_ERR_Y},

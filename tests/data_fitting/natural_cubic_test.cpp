@@ -1,4 +1,5 @@
-#include "data_fitting/spline_problem.h"
+// The construction of natural cubic splines.
+#include "spline_problem.h"
 
 namespace {
 
@@ -13,14 +14,6 @@ template <class T> class NaturalCubic : public testing::Test {
     core_hide_routine(nullptr);
   }
 
-  static Problem<T> rough(i64 nx, i64 ny, i64 bc_type, bool uniform) {
-    Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(ny, nx), bc_type, {3, -5}};
-    p.x_hint = uniform ? ZQ_X_UNIFORM : 0;
-    if (bc_type == ZQ_BC_PERIODIC) {
-      for (auto& y : p.y) y.back() = y.front();
-    }
-    return p;
-  }
   static Fit<T> fit_all(const Problem<T>& p) { return fit(p, natural, 4 * (p.nx - 1)); }
 };
 using Precisions = testing::Types<float, double>;
@@ -33,7 +26,7 @@ TYPED_TEST(NaturalCubic, FailsWithoutSolverAndRecovers) {
   const char* const names[] = {is_float ? "qor_lapack_ps_sdtsvb" : "qor_lapack_ps_ddtsvb",
                                is_float ? "qor_lapack_sdttrsb" : "qor_lapack_ddttrsb"};
   for (const char* name : names) {
-    const auto p = this->rough(5, name == names[0] ? 1 : 2, ZQ_BC_FREE_END, false);
+    const auto p = rough_problem<TypeParam>(5, name == names[0] ? 1 : 2, ZQ_BC_FREE_END, false);
     core_hide_routine(name);
     const auto got = this->fit_all(p);
     EXPECT_EQ(got.status, ZQ_ERR_SOLVER) << name;
@@ -51,7 +44,7 @@ TYPED_TEST(NaturalCubic, MeetsItsConditionsInEveryForm) {
       if (nx == 2 && bc_type == ZQ_BC_NOT_A_KNOT) continue;
       for (bool uniform : {false, true}) {
         SCOPED_TRACE(testing::Message() << "nx " << nx << ", bc " << bc_type << ", uniform " << uniform);
-        auto p = this->rough(nx, 9, bc_type, uniform);
+        auto p = rough_problem<TypeParam>(nx, 9, bc_type, uniform);
         core_set_threads(1);
         const auto serial = this->fit_all(p);
         core_set_threads(7);
@@ -108,7 +101,10 @@ TYPED_TEST(NaturalCubic, IsFlatInTheMiddleOfThreePoints) {
   using T = TypeParam;
   for (bool uniform : {false, true}) {
     Problem<T> p{{0, 1, 2}, 3, {{0, 1, 4}}, ZQ_BC_NOT_A_KNOT};
-    if (uniform) p.x = {0, 2}, p.x_hint = ZQ_X_UNIFORM;
+    if (uniform) {
+      p.x = {0, 2};
+      p.x_hint = ZQ_X_UNIFORM;
+    }
     EXPECT_EQ(this->fit_all(p).c[0], (std::vector<T>{0, 4, -5, 2, 1, 0, 1, 2}));
   }
 }
@@ -118,9 +114,9 @@ TYPED_TEST(NaturalCubic, RefusesOpenPeriodicFunctions) {
   using T = TypeParam;
   core_set_threads(4);
   for (i64 nx : {2, 3, 4, 800}) {
-    for (i64 y_hint : {i64(0), ZQ_LAYOUT_COLUMNS}) {
+    for (i64 y_hint : {ZQ_NO_HINT, ZQ_LAYOUT_COLUMNS}) {
       for (T last : {T(7), std::numeric_limits<T>::quiet_NaN()}) {
-        auto p = this->rough(nx, 5, ZQ_BC_PERIODIC, false);
+        auto p = rough_problem<TypeParam>(nx, 5, ZQ_BC_PERIODIC, false);
         p.y_hint = y_hint;
         p.y[3].back() = last;
         const auto got = this->fit_all(p);
@@ -138,34 +134,64 @@ TYPED_TEST(NaturalCubic, RefusesOpenPeriodicFunctions) {
 // The first failing check decides, and nothing is written.
 TYPED_TEST(NaturalCubic, RefusesWhatItCannotBuild) {
   using T = TypeParam;
-  struct {
-    const char* name;
-    void (*spoil)(SplineTask<T>&);
-    i32 status;
-  } cases[] = {
-      {"one breakpoint", [](SplineTask<T>& t) { t.nx = 1, t.y_hint = 48; }, ZQ_ERR_NX},
-      {"two without a knot", [](SplineTask<T>& t) { t.nx = 2, t.bc_type = ZQ_BC_NOT_A_KNOT; }, ZQ_ERR_NX},
+  const std::vector<Spoiled<T>> cases = {
+      {"one breakpoint",
+       [](SplineTask<T>& t) {
+         t.nx = 1;
+         t.y_hint = 48;
+       },
+       ZQ_ERR_NX},
+      {"two without a knot",
+       [](SplineTask<T>& t) {
+         t.nx = 2;
+         t.bc_type = ZQ_BC_NOT_A_KNOT;
+       },
+       ZQ_ERR_NX},
       {"more than the solver counts", [](SplineTask<T>& t) { t.nx = i64(1) << 31; }, ZQ_ERR_NX},
-      {"y hint", [](SplineTask<T>& t) { t.y_hint = 48, t.bc_type = 3; }, ZQ_ERR_YHINT},
-      {"condition", [](SplineTask<T>& t) { t.bc_type = 4, t.bc = nullptr; }, ZQ_ERR_BC_TYPE},
-      {"boundary values", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_2ND_1ST, t.bc = nullptr; }, ZQ_ERR_BC},
-      {"needed when periodic", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC, t.bc = nullptr; }, ZQ_ERR_BC},
-      {"not needed when periodic", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC, t.bc = nullptr, t.type = 2; },
+      {"y hint",
+       [](SplineTask<T>& t) {
+         t.y_hint = 48;
+         t.bc_type = 3;
+       },
+       ZQ_ERR_YHINT},
+      {"condition",
+       [](SplineTask<T>& t) {
+         t.bc_type = ZQ_BC_1ST_LEFT;
+         t.bc = nullptr;
+       },
+       ZQ_ERR_BC_TYPE},
+      {"boundary values",
+       [](SplineTask<T>& t) {
+         t.bc_type = ZQ_BC_2ND_1ST;
+         t.bc = nullptr;
+       },
+       ZQ_ERR_BC},
+      {"needed when periodic",
+       [](SplineTask<T>& t) {
+         t.bc_type = ZQ_BC_PERIODIC;
+         t.bc = nullptr;
+       },
+       ZQ_ERR_BC},
+      {"not needed when periodic",
+       [](SplineTask<T>& t) {
+         t.bc_type = ZQ_BC_PERIODIC;
+         t.bc = nullptr;
+         t.type = ZQ_TYPE_CUBIC;
+       },
        ZQ_ERR_PERIODIC},
       {"a function without values", [](SplineTask<T>& t) { t.y[2] = nullptr; }, ZQ_ERR_Y},
       {"no coefficients", [](SplineTask<T>& t) { t.coeff = nullptr; }, ZQ_ERR_COEFF},
       {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY},
-      {"memory for threads", [](SplineTask<T>&) { core_set_threads(3), core_fail_allocation(2); }, ZQ_ERR_NO_MEMORY},
+      {"memory for threads",
+       [](SplineTask<T>&) {
+         core_set_threads(3);
+         core_fail_allocation(2);
+       },
+       ZQ_ERR_NO_MEMORY},
   };
-  const auto p = this->rough(700, 3, ZQ_BC_FREE_END, false);
-  for (const auto& [name, spoil, status] : cases) {
-    const auto got = fit(p, natural, 4 * 699, spoil);
-    EXPECT_EQ(got.status, status) << name;
-    EXPECT_EQ(got.c, Rows<T>(3, std::vector<T>(4 * 699, Fit<T>::untouched))) << name;
-  }
+  expect_statuses(rough_problem<TypeParam>(700, 3, ZQ_BC_FREE_END, false), natural, 4 * 699, cases);
   EXPECT_EQ(qor_zq_kernel_dZQNaturalCubicSpline1D(std::make_unique<SplineTask<double>>().get(), 0, 1, core_services()),
             ZQ_ERR_METHOD);
-  EXPECT_EQ(core_live_blocks(), 0);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
-#include "data_fitting/spline_problem.h"
+// The construction of standard and Subbotin quadratic splines.
+#include "spline_problem.h"
 
 namespace {
 
@@ -11,16 +12,16 @@ template <class T> class Quadratic : public testing::Test {
 
   static Problem<T> rough(i64 nx, bool uniform, i64 bc_type) {
     Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(2, nx), bc_type, {T(0.5), -1}};
-    p.x_hint = uniform ? ZQ_X_UNIFORM : 0;
+    p.x_hint = uniform ? ZQ_X_UNIFORM : ZQ_NO_HINT;
     return p;
   }
 
-  // Midpoints, knots of the caller's, or knots evenly spaced between two of his.
+  // Midpoints, knots of the caller's, or knots evenly spaced between two that it gives.
   enum Subgrid { midpoints, given, even };
   static Problem<T> subbotin(i64 nx, bool uniform, Subgrid subgrid, i64 bc_type) {
     auto p = rough(nx, uniform, bc_type);
     p.type = ZQ_TYPE_SUBBOTIN;
-    p.ic_type = subgrid == even ? 12 : 8;
+    p.ic_type = subgrid == even ? ZQ_IC_UNIFORM_KNOTS : ZQ_IC_KNOTS;
     if (subgrid == given) {
       p.ic.push_back(T(p.at(0)));
       for (i64 i = 1; i < nx; ++i) p.ic.push_back(T(p.at(i - 1) + (i % 3 + 1) * 0.25 * p.width(i - 1)));
@@ -32,7 +33,7 @@ template <class T> class Quadratic : public testing::Test {
   }
   static double knot(const Problem<T>& p, i64 i) {
     if (p.ic.empty()) return (p.at(i - 1) + p.at(i)) / 2;
-    if (p.ic_type == 8) return p.ic[i];
+    if (p.ic_type == ZQ_IC_KNOTS) return p.ic[i];
     return p.nx == 2 ? p.ic[0] : p.ic[0] + double(i - 1) * (double(p.ic[1]) - p.ic[0]) / double(p.nx - 2);
   }
   static Fit<T> fit_subbotin(const Problem<T>& p) { return fit(p, quadratic, 3 * p.nx); }
@@ -104,8 +105,8 @@ TYPED_TEST(Quadratic, SubbotinMeetsItsConditionsInEveryForm) {
             }
             const bool is_free = bc_type == ZQ_BC_FREE_END;
             const double eps = 50 * this->eps / p.width(0) / p.width(0);
-            EXPECT_NEAR(value(c, 3, 0, bc_type & 4 ? 1 : 2), is_free ? 0 : p.bc[0], eps);
-            EXPECT_NEAR(value(c + 3 * nx - 3, 3, 0, bc_type & 8 ? 1 : 2), is_free ? 0 : p.bc[1], eps);
+            EXPECT_NEAR(value(c, 3, 0, bc_type & ZQ_BC_1ST_LEFT ? 1 : 2), is_free ? 0 : p.bc[0], eps);
+            EXPECT_NEAR(value(c + 3 * nx - 3, 3, 0, bc_type & ZQ_BC_1ST_RIGHT ? 1 : 2), is_free ? 0 : p.bc[1], eps);
           }
           for (i64 y_hint : {ZQ_LAYOUT_COLUMNS, ZQ_LAYOUT_SEPARATE}) {
             p.y_hint = y_hint;
@@ -124,7 +125,7 @@ TYPED_TEST(Quadratic, ReproducesAParabola) {
       const bool standard = bc_type == ZQ_BC_QUADRATIC;
       auto p = standard ? this->rough(9, uniform, bc_type) : this->subbotin(9, uniform, this->given, bc_type);
       for (i64 i = 0; i < 9; ++i) p.y[0][i] = T(p.at(i) * p.at(i));
-      p.bc = {T(bc_type & 4 ? 2 * p.at(0) : 2), T(bc_type & 8 ? 2 * p.at(8) : 2)};
+      p.bc = {T(bc_type & ZQ_BC_1ST_LEFT ? 2 * p.at(0) : 2), T(bc_type & ZQ_BC_1ST_RIGHT ? 2 * p.at(8) : 2)};
       if (standard) p.bc = {T(std::pow(p.at(0) + p.width(0) / 2, 2))};
       const auto got = fit(p, quadratic, 27);
       for (i64 i = 0; i < 8 + !standard; ++i) {
@@ -144,17 +145,17 @@ TYPED_TEST(Quadratic, RefusesKnotsOutOfPlace) {
     std::vector<T> ic;
     i32 status;
   } cases[] = {
-      {"fit", 0, 8, {0, 0.5, 1.5, 2.5, 3}, ZQ_OK},
-      {"first not exactly the breakpoint", 0, 8, {tolerance, 0.5, 1.5, 2.5, 3}, ZQ_ERR_IC},
-      {"on a breakpoint", 0, 8, {0, 0.5, 1, 2.5, 3}, ZQ_ERR_IC},
-      {"last on its breakpoint", 0, 8, {0, 0.5, 1.5, 3, 3}, ZQ_ERR_IC},
-      {"uniform, first near", ZQ_X_UNIFORM, 8, {tolerance, 0.5, 1.5, 2.5, 3}, ZQ_OK},
-      {"uniform, first off", ZQ_X_UNIFORM, 8, {2 * tolerance, 0.5, 1.5, 2.5, 3}, ZQ_ERR_IC},
-      {"uniform, on a breakpoint", ZQ_X_UNIFORM, 8, {0, 0.5, 1.5, 2, 3}, ZQ_ERR_IC},
-      {"even", 0, 12, {0.5, 2.5}, ZQ_OK},
-      {"even, from the first breakpoint", 0, 12, {0, 2.5}, ZQ_ERR_IC},
-      {"even, to the last breakpoint", ZQ_X_UNIFORM, 12, {0.5, 3}, ZQ_ERR_IC},
-      {"even, one misses its interval", 0, 12, {0.5, 1.5}, ZQ_ERR_IC},
+      {"fit", ZQ_NO_HINT, ZQ_IC_KNOTS, {0, 0.5, 1.5, 2.5, 3}, ZQ_OK},
+      {"first not exactly the breakpoint", ZQ_NO_HINT, ZQ_IC_KNOTS, {tolerance, 0.5, 1.5, 2.5, 3}, ZQ_ERR_IC},
+      {"on a breakpoint", ZQ_NO_HINT, ZQ_IC_KNOTS, {0, 0.5, 1, 2.5, 3}, ZQ_ERR_IC},
+      {"last on its breakpoint", ZQ_NO_HINT, ZQ_IC_KNOTS, {0, 0.5, 1.5, 3, 3}, ZQ_ERR_IC},
+      {"uniform, first near", ZQ_X_UNIFORM, ZQ_IC_KNOTS, {tolerance, 0.5, 1.5, 2.5, 3}, ZQ_OK},
+      {"uniform, first off", ZQ_X_UNIFORM, ZQ_IC_KNOTS, {2 * tolerance, 0.5, 1.5, 2.5, 3}, ZQ_ERR_IC},
+      {"uniform, on a breakpoint", ZQ_X_UNIFORM, ZQ_IC_KNOTS, {0, 0.5, 1.5, 2, 3}, ZQ_ERR_IC},
+      {"even", ZQ_NO_HINT, ZQ_IC_UNIFORM_KNOTS, {0.5, 2.5}, ZQ_OK},
+      {"even, from the first breakpoint", ZQ_NO_HINT, ZQ_IC_UNIFORM_KNOTS, {0, 2.5}, ZQ_ERR_IC},
+      {"even, to the last breakpoint", ZQ_X_UNIFORM, ZQ_IC_UNIFORM_KNOTS, {0.5, 3}, ZQ_ERR_IC},
+      {"even, one misses its interval", ZQ_NO_HINT, ZQ_IC_UNIFORM_KNOTS, {0.5, 1.5}, ZQ_ERR_IC},
   };
   for (const auto& [name, x_hint, ic_type, ic, status] : cases) {
     Problem<T> p{{0, 1, 2, 3}, 4, {{1, 2, 0, 1}}, ZQ_BC_FREE_END, {}, ic, x_hint, 0, ZQ_TYPE_SUBBOTIN, ic_type};
@@ -170,7 +171,7 @@ TYPED_TEST(Quadratic, RefusesKnotsOutOfPlace) {
 TEST(QuadraticInFloat, HoldsTheLastKnotToTheComputedBreakpoint) {
   Problem<float> p{{0, 100000}, 4, {{1, 2, 0, 1}}, ZQ_BC_FREE_END, {}, {0, 20000, 50000, 90000, 100000}, ZQ_X_UNIFORM};
   p.type = ZQ_TYPE_SUBBOTIN;
-  p.ic_type = 8;
+  p.ic_type = ZQ_IC_KNOTS;
   EXPECT_EQ(fit(p, quadratic, 12).status, ZQ_ERR_IC);
   p.ic.back() = 100000.0078125f;
   EXPECT_EQ(fit(p, quadratic, 12).status, ZQ_OK);
@@ -178,25 +179,53 @@ TEST(QuadraticInFloat, HoldsTheLastKnotToTheComputedBreakpoint) {
 
 TYPED_TEST(Quadratic, RefusesWhatItCannotBuild) {
   using T = TypeParam;
-  expect_statuses<T>(
-      this->subbotin(5, false, this->midpoints, ZQ_BC_1ST_2ND), quadratic, 15,
-      {
-          {"layout", [](SplineTask<T>& t) { t.y_hint = 64, t.type = 2; }, ZQ_ERR_YHINT},
-          {"type", [](SplineTask<T>& t) { t.type = 2; }, ZQ_ERR_METHOD},
-          {"no subgrid", [](SplineTask<T>& t) { t.ic_type = 4, t.bc_type = 0; }, ZQ_ERR_IC_TYPE},
-          {"not-a-knot", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_NOT_A_KNOT; }, ZQ_ERR_BC_TYPE},
-          {"periodic", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC, t.bc = nullptr; }, ZQ_ERR_BC_TYPE},
-          {"boundary values", [](SplineTask<T>& t) { t.bc = nullptr; }, ZQ_ERR_BC},
-          {"needn't have any", [](SplineTask<T>& t) { t.bc = nullptr, t.bc_type = ZQ_BC_FREE_END; }, ZQ_OK},
-          {"no values", [](SplineTask<T>& t) { t.y = nullptr; }, ZQ_ERR_Y},
-          {"no coefficients", [](SplineTask<T>& t) { t.coeff = nullptr; }, ZQ_ERR_COEFF},
-          {"more than the solver counts", [](SplineTask<T>& t) { t.nx = i64(1) << 31; }, ZQ_ERR_NX},
-          {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY},
-          {"standard, condition", [](SplineTask<T>& t) { t.type = 0, t.bc_type = ZQ_BC_QUADRATIC + 2; },
-           ZQ_ERR_BC_TYPE},
-          {"standard, value", [](SplineTask<T>& t) { t.type = 0, t.bc_type = ZQ_BC_QUADRATIC, t.bc = nullptr; },
-           ZQ_ERR_BC},
-      });
+  expect_statuses<T>(this->subbotin(5, false, this->midpoints, ZQ_BC_1ST_2ND), quadratic, 15,
+                     {
+                         {"layout",
+                          [](SplineTask<T>& t) {
+                            t.y_hint = 64;
+                            t.type = ZQ_TYPE_CUBIC;
+                          },
+                          ZQ_ERR_YHINT},
+                         {"type", [](SplineTask<T>& t) { t.type = ZQ_TYPE_CUBIC; }, ZQ_ERR_METHOD},
+                         {"no subgrid",
+                          [](SplineTask<T>& t) {
+                            t.ic_type = 4;
+                            t.bc_type = 0;
+                          },
+                          ZQ_ERR_IC_TYPE},
+                         {"not-a-knot", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_NOT_A_KNOT; }, ZQ_ERR_BC_TYPE},
+                         {"periodic",
+                          [](SplineTask<T>& t) {
+                            t.bc_type = ZQ_BC_PERIODIC;
+                            t.bc = nullptr;
+                          },
+                          ZQ_ERR_BC_TYPE},
+                         {"boundary values", [](SplineTask<T>& t) { t.bc = nullptr; }, ZQ_ERR_BC},
+                         {"needn't have any",
+                          [](SplineTask<T>& t) {
+                            t.bc = nullptr;
+                            t.bc_type = ZQ_BC_FREE_END;
+                          },
+                          ZQ_OK},
+                         {"no values", [](SplineTask<T>& t) { t.y = nullptr; }, ZQ_ERR_Y},
+                         {"no coefficients", [](SplineTask<T>& t) { t.coeff = nullptr; }, ZQ_ERR_COEFF},
+                         {"more than the solver counts", [](SplineTask<T>& t) { t.nx = i64(1) << 31; }, ZQ_ERR_NX},
+                         {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY},
+                         {"standard, condition",
+                          [](SplineTask<T>& t) {
+                            t.type = ZQ_TYPE_STANDARD;
+                            t.bc_type = ZQ_BC_QUADRATIC + 2;
+                          },
+                          ZQ_ERR_BC_TYPE},
+                         {"standard, value",
+                          [](SplineTask<T>& t) {
+                            t.type = ZQ_TYPE_STANDARD;
+                            t.bc_type = ZQ_BC_QUADRATIC;
+                            t.bc = nullptr;
+                          },
+                          ZQ_ERR_BC},
+                     });
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+// The cell search by every method, through the entry and through the kernels.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -24,16 +25,10 @@ template <class T> struct Kernels {
 #define ZQ_KERNELS(P, T, METHOD)                                                         \
   {qor_zq_kernel_##P##ZQ##METHOD##Search1D32, qor_zq_kernel_##P##ZQ##METHOD##Search1D64, \
    qor_zq_kernel_##P##ZQ##METHOD##Search1D64Pack, qor_zq_kernel_##P##ZQ##METHOD##Search1D},
-template <class T> const Kernels<T> kernels[7];
-template <> const Kernels<float> kernels<float>[7] = {ZQ_SEARCH_METHODS(ZQ_KERNELS, s, float)};
-template <> const Kernels<double> kernels<double>[7] = {ZQ_SEARCH_METHODS(ZQ_KERNELS, d, double)};
+template <class T> const Kernels<T> kernels[ZQ_SEARCH_NONE];
+template <> const Kernels<float> kernels<float>[ZQ_SEARCH_NONE] = {ZQ_SEARCH_METHODS(ZQ_KERNELS, s, float)};
+template <> const Kernels<double> kernels<double>[ZQ_SEARCH_NONE] = {ZQ_SEARCH_METHODS(ZQ_KERNELS, d, double)};
 
-i32 create(SplineTask<float>** task, i64 nx, const float* x, i64 x_hint, i32 wide) {
-  return qor_zq_kernel_sNewTask1D(task, nx, x, x_hint, 0, nullptr, 0, wide);
-}
-i32 create(SplineTask<double>** task, i64 nx, const double* x, i64 x_hint, i32 wide) {
-  return qor_zq_kernel_dNewTask1D(task, nx, x, x_hint, 0, nullptr, 0, wide);
-}
 constexpr auto entry(float) { return qor_zq_kernel_sZQSearch1D; }
 constexpr auto entry(double) { return qor_zq_kernel_dZQSearch1D; }
 
@@ -41,7 +36,7 @@ template <class T> struct Task {
   SplineTask<T>* task = nullptr;
 
   Task(const std::vector<T>& x, i64 nx, i64 x_hint, i32 wide) {
-    EXPECT_EQ(create(&task, nx, x.data(), x_hint, wide), ZQ_OK);
+    EXPECT_EQ(new_task(&task, nx, x.data(), x_hint, 0, nullptr, ZQ_NO_HINT, wide), ZQ_OK);
   }
   ~Task() { qor_zq_kernel_DeleteTask(&task); }
 
@@ -95,7 +90,8 @@ template <class T> std::vector<T> telling_sites(const std::vector<T>& x) {
 
 // Guesses that are near, far and outside.
 template <class T> i32 guess(i64* n, const T* site, i64* cell, i32* final, void*, void*) {
-  for (i64 i = 0; i < *n; ++i) cell[i] = i % 5 == 0 ? -9 : i % 5 == 1 ? 1 << 20 : i64(site[i] / 2), final[i] = 0;
+  for (i64 i = 0; i < *n; ++i) cell[i] = i % 5 == 0 ? -9 : i % 5 == 1 ? 1 << 20 : i64(site[i] / 2);
+  std::fill_n(final, *n, 0);
   *n = -1;
   return ZQ_OK;
 }
@@ -161,7 +157,7 @@ TYPED_TEST(Search, KernelsFindTheSameCellsInEveryForm) {
   const SearchBucketTable table = task.task->bucket_table;
   const i64 count = task.task->bucket_count;
 
-  for (i64 method = 0; method < 7; ++method) {
+  for (i64 method = 0; method < ZQ_SEARCH_NONE; ++method) {
     const bool uniform = method == ZQ_SEARCH_UNIFORM || method == ZQ_SEARCH_UNI_USER_DEF;
     const T ends[2] = {x[0], x.back()};
     const T* const breakpoints = uniform ? ends : x.data();
@@ -182,8 +178,8 @@ TYPED_TEST(Search, KernelsFindTheSameCellsInEveryForm) {
       run(kernels<T>[method].narrow, &narrow_start, narrow.data() + i, 0);
       run(kernels<T>[method].wide, &starts[0], wide.data() + i, 0);
       run(kernels<T>[method].pack, &starts[1], pack.data() + i, 0);
-      run(kernels<T>[method].generic, &starts[2], static_cast<void*>(generic.data() + i), 1);
-      run(kernels<T>[method].generic, &starts[3], static_cast<void*>(generic_narrow.data() + i), 2);
+      run(kernels<T>[method].generic, &starts[2], static_cast<void*>(generic.data() + i), ZQ_FLAG_INT64);
+      run(kernels<T>[method].generic, &starts[3], static_cast<void*>(generic_narrow.data() + i), ZQ_FLAG_CALLERS_CELLS);
     }
     Cells cells = expected;
     if (method == ZQ_SEARCH_USER_DEF) {  // a guess also stands for a site at the cell's right end

@@ -16,8 +16,8 @@ struct Entry {
   ConstructionEntry<float>* s;
   ConstructionEntry<double>* d;
 
-  i32 operator()(SplineTask<float>* task) const { return s(task, 0, 0, core_services()); }
-  i32 operator()(SplineTask<double>* task) const { return d(task, 0, 0, core_services()); }
+  i32 operator()(SplineTask<float>* task) const { return s(task, 0, ZQ_METHOD_DEFAULT, core_services()); }
+  i32 operator()(SplineTask<double>* task) const { return d(task, 0, ZQ_METHOD_DEFAULT, core_services()); }
 };
 #define ZQ_ENTRY(NAME) \
   Entry { #NAME, qor_zq_kernel_s##NAME, qor_zq_kernel_d##NAME }
@@ -117,6 +117,17 @@ template <class T> Rows<T> rough_values(i64 ny, i64 nx) {
   return y;
 }
 
+// Such functions with values for any condition, closed if it is periodic.
+template <class T> Problem<T> rough_problem(i64 nx, i64 ny, i64 bc_type, bool uniform) {
+  Problem<T> p{breakpoints<T>(nx, uniform), nx, rough_values<T>(ny, nx), bc_type, {3, -5}};
+  p.x_hint = uniform ? ZQ_X_UNIFORM : ZQ_NO_HINT;
+  for (i64 i = 1; i < nx - 1; ++i) p.ic.push_back(T(std::cos(double(i))));
+  if (bc_type == ZQ_BC_PERIODIC) {
+    for (auto& y : p.y) y.back() = y.front();
+  }
+  return p;
+}
+
 // A polynomial around a breakpoint, or its k-th derivative.
 template <class T> double value(const T* c, i64 order, double t, int k = 0) {
   double sum = 0;
@@ -170,7 +181,7 @@ template <class T> void check_cubics(const Problem<T>& p, const std::vector<T>& 
       }
       break;
     default:
-      near(value(c, 4, 0, p.bc_type & 4 ? 1 : 2), p.bc[0], 0, 2);
-      near(value(end, 4, h(last), p.bc_type & 8 ? 1 : 2), p.bc[1], last, 2);
+      near(value(c, 4, 0, p.bc_type & ZQ_BC_1ST_LEFT ? 1 : 2), p.bc[0], 0, 2);
+      near(value(end, 4, h(last), p.bc_type & ZQ_BC_1ST_RIGHT ? 1 : 2), p.bc[1], last, 2);
   }
 }

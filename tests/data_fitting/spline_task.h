@@ -34,8 +34,9 @@ template <class T> class PatternlessSpline {
         uniform(uniform) {
     for (std::size_t i = 0; i < y_.size(); ++i) y_[i] = T(std::sin(double(i * i)));
     for (std::size_t i = 0; i < coeff_.size(); ++i) coeff_[i] = T(std::cos(double(i * i)));
-    EXPECT_EQ(new_task(&task, nx, x_.data(), i64(uniform ? ZQ_X_UNIFORM : 0), ny, y_.data(), i64(0), 0), 0);
-    EXPECT_EQ(set_spline(task, order, type, ZQ_BC_FREE_END, nullptr, i64(0), nullptr, coeff_.data(), i64(0)), 0);
+    EXPECT_EQ(new_task(&task, nx, x_.data(), uniform ? ZQ_X_UNIFORM : ZQ_NO_HINT, ny, y_.data(), ZQ_NO_HINT, 0), 0);
+    EXPECT_EQ(set_spline(task, order, type, ZQ_BC_FREE_END, nullptr, ZQ_IC_NONE, nullptr, coeff_.data(), ZQ_NO_HINT),
+              0);
   }
   ~PatternlessSpline() { qor_zq_kernel_DeleteTask(&task); }
   PatternlessSpline(const PatternlessSpline&) = delete;

@@ -1,3 +1,4 @@
+// Creating, editing, querying and deleting tasks.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -23,8 +24,6 @@ template <class T> struct Routines;
   };
 ZQ_PRECISIONS(ZQ_ROUTINES)
 
-i32 remove(SplineTaskHead* task) { return qor_zq_kernel_DeleteTask(&task); }
-
 template <class T> struct Task : testing::Test, Routines<T> {
   std::vector<T> x{0, 1, 2, 3, 4}, y = std::vector<T>(15), coeff = std::vector<T>(60);
   SplineTask<T>* task = nullptr;
@@ -45,7 +44,7 @@ template <class T> struct Task : testing::Test, Routines<T> {
   }
 
   ~Task() {
-    if (task) remove(task);
+    if (task) qor_zq_kernel_DeleteTask(&task);
     EXPECT_EQ(core_live_blocks(), 0);
   }
 };
@@ -79,12 +78,12 @@ TYPED_TEST(Task, FailsCleanlyWithoutMemory) {
     core_fail_allocation(k);
     EXPECT_EQ(this->create(&this->task, 5, this->x.data(), 0, 3, this->y.data(), 0, 0), ZQ_ERR_NO_MEMORY);
     EXPECT_EQ(core_live_blocks(), k - 1);
-    if (this->task) remove(this->task);
+    if (this->task) qor_zq_kernel_DeleteTask(&this->task);
   }
   this->open();
   for (auto edit : {+[](Task<TypeParam>& t) { return t.edit(t.task, ZQ_ATTR_Y, t.y.data()); },
                     +[](Task<TypeParam>& t) { return t.edit(t.task, ZQ_ATTR_COEFF, t.coeff.data()); },
-                    +[](Task<TypeParam>& t) { return t.set(ZQ_ATTR_XHINT, 1); }}) {
+                    +[](Task<TypeParam>& t) { return t.set(ZQ_ATTR_XHINT, ZQ_X_NON_UNIFORM); }}) {
     core_fail_allocation(1);
     EXPECT_EQ(edit(*this), ZQ_ERR_NO_MEMORY);
     EXPECT_EQ(edit(*this), ZQ_OK);
@@ -222,7 +221,10 @@ TYPED_TEST(Task, BracketsTheBreakpointsOfEachBucket) {
 // Searches stay right, and inside the breakpoints, when an edit leaves the table behind.
 TYPED_TEST(Task, IsSearchedRightAfterEdits) {
   std::vector<TypeParam> longer(300), sites(300);
-  for (i64 i = 0; i < 300; ++i) longer[i] = TypeParam(i * i), sites[i] = longer[i] + TypeParam(0.5);
+  for (i64 i = 0; i < 300; ++i) {
+    longer[i] = TypeParam(i * i);
+    sites[i] = longer[i] + TypeParam(0.5);
+  }
   std::vector<i64> cells(300), expected(300);
   auto expect_cells = [&](i64 nx) {
     for (i64 i = 0; i < 300; ++i) expected[i] = std::min(i + 1, nx);
@@ -236,7 +238,7 @@ TYPED_TEST(Task, IsSearchedRightAfterEdits) {
   expect_cells(5);
   EXPECT_EQ(this->set(ZQ_ATTR_NX, 300), ZQ_OK);
   expect_cells(300);
-  EXPECT_EQ(this->set(ZQ_ATTR_XHINT, 1), ZQ_OK);
+  EXPECT_EQ(this->set(ZQ_ATTR_XHINT, ZQ_X_NON_UNIFORM), ZQ_OK);
   EXPECT_NE(this->task->bucket_table, nullptr);
   expect_cells(300);
   EXPECT_EQ(this->set(ZQ_ATTR_NX, 50), ZQ_OK);
@@ -254,8 +256,7 @@ TYPED_TEST(Task, SurvivesBreakpointsWithoutOrder) {
     EXPECT_EQ(this->search(this->task, 0, 40, x.data(), 0, nullptr, cells.data(), nullptr, nullptr, core_services()),
               ZQ_OK);
     EXPECT_TRUE(std::ranges::all_of(cells, [](i64 cell) { return cell >= 0 && cell <= 40; }));
-    remove(this->task);
-    this->task = nullptr;
+    qor_zq_kernel_DeleteTask(&this->task);
   }
 }
 

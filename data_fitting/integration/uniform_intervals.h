@@ -5,15 +5,17 @@
 
 namespace integration {
 
-template <class T, int N> class EvenIntervals {
-  static constexpr bool is_double = Prec<T>::is_double;
-  // For how many boundaries between its limits a pair is summed in lanes. Some doubles never are.
-  static constexpr i64 never = INT64_MAX, for_lanes = is_double ? (N == 4 ? 0 : never) : N == 2 ? 19 : N == 3 ? 35 : 11;
+// With N coefficients, an interval's integral is c0 h + c1 h^2 / 2 + ... + c[N - 1] h^N / N.
+template <class T, int N> class UniformIntervals {
+  static constexpr bool is_quadratic = N == ZQ_ORDER_QUADRATIC, is_cubic = N == ZQ_ORDER_CUBIC;
 
-  T weight_[12];  // again and again, as many as there are in a group
+  // The weights stand again and again, so that a vector of them can meet any vector of a group's coefficients.
+  static constexpr int weight_count = 12;
+  T weight_[weight_count];
 
+  // Adds interval k, or one for each lane of V.
   template <class V> V add(V sum, const T* c, i64 k) const {
-    if constexpr (N == 4 && std::is_same_v<V, T>) {
+    if constexpr (is_cubic && std::is_same_v<V, T>) {
       c += k * N;
       return sum + ((c[0] * weight_[0] + c[2] * weight_[2]) + (c[1] * weight_[1] + c[3] * weight_[3]));
     } else {
@@ -22,17 +24,17 @@ template <class T, int N> class EvenIntervals {
     }
   }
   T add_fused(T sum, const T* c, i64 k) const {
-    if constexpr (N == 4) return add(sum, c, k);
+    if constexpr (is_cubic) return add(sum, c, k);
     for (int i = 0; i < N; ++i) sum = fma(weight_[i], c[k * N + i], sum);
     return sum;
   }
 
-  // Two vectors of coefficients make a group, or three of quadratics.
-  using V = std::conditional_t<N == 3, Four<T>, Register<T>>;
-  static constexpr i64 size = lane_count<V, T>, group_size = (N == 3 ? 3 : 2) * size / N;
+  // A group is as many intervals as have two vectors of coefficients, or three if they are quadratics.
+  using V = std::conditional_t<is_quadratic, Four<T>, Register<T>>;
+  static constexpr i64 size = lane_count<V, T>, group_size = (is_quadratic ? 3 : 2) * size / N;
   T group(const T* c) const {
     const V w = load<V>(weight_), first = load<V>(c), second = load<V>(c + size);
-    if constexpr (N == 3) {
+    if constexpr (is_quadratic) {
       return total(fma(load<V>(c + 2 * size), load<V>(weight_ + 2 * size), first * w) +
                    second * load<V>(weight_ + size));
     } else {
@@ -41,21 +43,22 @@ template <class T, int N> class EvenIntervals {
   }
 
  public:
-  explicit EvenIntervals(T h) {
+  explicit UniformIntervals(T h) {
     const T h2 = h * h, weight[] = {h, h2 * T(0.5), h2 * h * third<T>, h2 * h2 * T(0.25)};
-    for (int i = 0; i < 12; ++i) weight_[i] = weight[i % N];
+    for (int i = 0; i < weight_count; ++i) weight_[i] = weight[i % N];
   }
 
   // Adds intervals begin .. end - 1 of a function with coefficients c.
   T add_run(T sum, const T* c, i64 begin, i64 end, Run run, bool spans_known) const {
-    const bool in_lanes = for_lanes != never && (spans_known || end - begin + 1 >= for_lanes);
+    constexpr i64 long_run = uniform_run_in_lanes<T, N>;
+    const bool in_lanes = long_run != never && (spans_known || end - begin >= long_run);
     if (!is_between(run) || !in_lanes) {
       return add_groups(
           sum, begin, end, group_size, [&](i64 k) { return group(c + k * N); },
           [&](T sum, i64 k) { return add_fused(sum, c, k); });
     }
     const auto add_one = [&](auto sum, i64 k) { return add(sum, c, k); };
-    if constexpr (is_double) return add_in_lanes<Four<T>>(sum, begin, end, add_one);
+    if constexpr (is_double<T>) return add_in_lanes<Four<T>>(sum, begin, end, add_one);
     return add_in_sixteen_lanes(sum, begin, end, total<Four<T>>, add_one, add_one);
   }
 };

@@ -1,0 +1,73 @@
+// How each kind of local cubic spline chooses its derivative at an inner breakpoint.
+//
+// A kind has the least number of breakpoints that it takes; its `reach`, the number of intervals on either side that a
+// derivative depends on; and the kind whose derivative it takes at the `Seam`, where a periodic function closes.
+#pragma once
+#include "data_fitting/views.h"
+
+inline namespace fitting {
+
+// What a derivative may depend on: the widths h of the two intervals beside its breakpoint, and the slopes m of the two
+// on either side. V is a number, or a register of them.
+template <class V> struct Neighbourhood {
+  V h_left, h_right;
+  V m_far_left, m_left, m_right, m_far_right;
+};
+
+// The intervals that a thread builds in whole groups of eight, and all others: those of a small task, those at the ends
+// of the grid, and those left over.
+enum class Stretch { bulk, rest };
+
+// |x|, but -0 stays.
+template <class V> V magnitude(V x) { return x < V{} ? -x : x; }
+
+struct Bessel {
+  static constexpr i64 min_nx = 4, reach = 1;
+  using Seam = Bessel;
+
+  // The slope of the parabola through three points.
+  template <class T, class V> static V derivative(const Neighbourhood<V>& a, Stretch) {
+    return (a.h_right * a.m_left + a.h_left * a.m_right) / (a.h_left + a.h_right);
+  }
+};
+
+struct Hyman {
+  static constexpr i64 min_nx = 4, reach = 1;
+  using Seam = Bessel;
+
+  // Hyman's monotonicity filter on Bessel's derivative d: 0 at an extremum, else |d| <= 3 min(|m_left|, |m_right|).
+  template <class T, class V> static V derivative(const Neighbourhood<V>& a, Stretch stretch) {
+    const V d = a.m_left * a.m_right <= V{} ? V{} : Bessel::derivative<T>(a, stretch);
+    const V left = magnitude(a.m_left), right = magnitude(a.m_right);
+    const V limit = T(3) * (left < right ? left : right);
+    const V limited = d < V{} ? -limit : limit;
+    return magnitude(d) > limit ? limited : d;
+  }
+};
+
+struct Akima {
+  static constexpr i64 min_nx = 5, reach = 2;
+  using Seam = Akima;
+
+  // Akima's formula is 0 / 0 where the slopes don't change. Weights whose sum is below this count as no change.
+  template <class T> static constexpr T threshold = T(is_double<T> ? 1e-10 : 1e-6);
+
+  // The slopes beside the breakpoint, each weighted by how much they change on the other side, or else their mean.
+  template <class T, class V> static V derivative(const Neighbourhood<V>& a, Stretch stretch) {
+    const V left = magnitude(a.m_left - a.m_far_left), right = magnitude(a.m_far_right - a.m_right);
+    const V sum = left + right;
+    const V mean = (a.m_left + a.m_right) * T(0.5);
+    const V weighted = (right * a.m_left + left * a.m_right) / sum;
+    // A sum at the threshold, or one that is no number, counts as small in the bulk only. As a float the threshold lies
+    // below 1e-6.
+    if (stretch == Stretch::bulk) return sum > threshold<T> ? weighted : mean;
+    return (is_double<T> ? sum < threshold<T> : sum <= threshold<T>) ? mean : weighted;
+  }
+};
+
+// The caller gives every derivative.
+struct Hermite {
+  static constexpr i64 min_nx = 3, reach = 1;
+};
+
+}  // namespace fitting
