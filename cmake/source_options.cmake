@@ -18,6 +18,7 @@ add_source_options("${vectorise_choices}" "distributions/(binomial|hypergeometri
 # Where long chains of dependent steps limit the speed, the compiler may mix the steps of the registers that a block has
 # in flight. Short functions gain nothing by it.
 set(interleave_chains -fschedule-insns -fsched-pressure)
-add_source_options("${interleave_chains}" "trigonometric[a-z_]*/.*")
+add_source_options("${interleave_chains}"
+  "trigonometric/([sd]sin_[sd]cos|ssincos|[sd]tan)|trigonometric_(degrees|pi)/.*|inverse_trigonometric/[sd]?atan.*")
 add_source_options("${interleave_chains}"
   "complex_elementary/(acos_asin|atanh_atan|cln|zln|cosh_sinh_tanh|log10_pow|sqrt)")

@@ -27,26 +27,47 @@ const std::vector<std::array<Range, 1>> angles = {{{{-360, 360}}},
                                                   {{{-1e17, 1e17}}},
                                                   {{{-double(largest<T>), double(largest<T>)}}}};
 
+// Large angles also pass through the method for small ones, whose polynomial then overflows.
+template <class T> int discarded_sine(const Case<T, 1>& c) {
+  if (!single<T> && c.accuracy == HA) return 0;
+  return std::abs(c.x[0]) >= (single<T> ? 0x1p+42 : 0x1p+120) ? FE_OVERFLOW : 0;
+}
+
+// The rests of tiny results underflow.
+template <class T> double without_rests(const Case<T, 1>& c) {
+  return c.accuracy == HA && std::abs(c.x[0]) < (single<T> ? 0x1p-90 : 0x1p-955) ? 0.9 : 0;
+}
+
+// The infinity at a pole is picked, not computed. Only high accuracy overflows on its way there.
+template <class T> int silent_pole(const Case<T, 1>& c) {
+  return c.accuracy != HA && std::abs(std::fmod(c.x[0], 180)) == 90 ? FE_DIVBYZERO : 0;
+}
+
 template <class T> void sind(Bounds bounds) {
-  verify<T>({name<T>("Sind"),
-             [](Real x) { return sine(x); },
-             angles<T>,
-             bounds,
-             {
-                 {{0}, {0}},
-                 {{-T(0)}, {-T(0)}},
-                 {{180}, {0}},
-                 {{-540}, {-T(0)}},
-                 {{-90}, {-1}},
-                 {{450}, {1}},
-                 {{30}, {0.5}, PUX_STATUS_OK, true},
-                 {{least<T>}, {0}},
-                 {{T(0x1p+60)}, {T(0.6946583704589973)}},
-                 {{T(-360 * 0x1p+62)}, {-T(0)}},
-                 {{T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
-                 {{-T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
-                 {{T(NAN)}, {T(NAN)}},
-             }});
+  verify<T>({
+      .name = name<T>("Sind"),
+      .reference = [](Real x) { return sine(x); },
+      .ranges = angles<T>,
+      .bounds = bounds,
+      .listed =
+          {
+              {{0}, {0}},
+              {{-T(0)}, {-T(0)}},
+              {{180}, {0}},
+              {{-540}, {-T(0)}},
+              {{-90}, {-1}},
+              {{450}, {1}},
+              {{30}, {0.5}, PUX_STATUS_OK, true},
+              {{least<T>}, {0}},
+              {{T(0x1p+60)}, {T(0.6946583704589973)}},
+              {{T(-360 * 0x1p+62)}, {-T(0)}},
+              {{INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
+              {{-INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
+              {{NAN}, {NAN}},
+          },
+      .wider_bound = single<T> ? nullptr : without_rests<T>,
+      .unfitting_flags = discarded_sine<T>,
+  });
 }
 TEST(TrigonometricDegrees, Sine) {
   sind<float>({.la = 2, .ha = 0.501, .ep = 2.2e-4});
@@ -54,22 +75,26 @@ TEST(TrigonometricDegrees, Sine) {
 }
 
 template <class T> void cosd(Bounds bounds) {
-  verify<T>({name<T>("Cosd"),
-             cosine,
-             angles<T>,
-             bounds,
-             {
-                 {{-T(0)}, {1}},
-                 {{least<T>}, {1}},
-                 {{-180}, {-1}},
-                 {{90}, {0}},
-                 {{-270}, {0}},
-                 {{60}, {0.5}, PUX_STATUS_OK, true},
-                 {{T(90 * 0x1p+60)}, {1}},
-                 {{T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
-                 {{-T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
-                 {{T(NAN)}, {T(NAN)}},
-             }});
+  verify<T>({
+      .name = name<T>("Cosd"),
+      .reference = cosine,
+      .ranges = angles<T>,
+      .bounds = bounds,
+      .listed =
+          {
+              {{-T(0)}, {1}},
+              {{least<T>}, {1}},
+              {{-180}, {-1}},
+              {{90}, {0}},
+              {{-270}, {0}},
+              {{60}, {0.5}, PUX_STATUS_OK, true},
+              {{T(90 * 0x1p+60)}, {1}},
+              {{INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
+              {{-INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
+              {{NAN}, {NAN}},
+          },
+      .unfitting_flags = discarded_sine<T>,
+  });
 }
 TEST(TrigonometricDegrees, Cosine) {
   cosd<float>({.la = 2, .ha = 0.501, .ep = 2.2e-4});
@@ -77,26 +102,31 @@ TEST(TrigonometricDegrees, Cosine) {
 }
 
 template <class T> void tand(Bounds bounds) {
-  verify<T>({name<T>("Tand"),
-             tangent,
-             angles<T>,
-             bounds,
-             {
-                 {{0}, {0}},
-                 {{-T(0)}, {-T(0)}},
-                 {{-least<T>}, {-T(0)}},
-                 {{180}, {-T(0)}},
-                 {{-360}, {-T(0)}},
-                 {{45}, {1}},
-                 {{135}, {-1}},
-                 {{90}, {T(INFINITY)}},
-                 {{-90}, {-T(INFINITY)}},
-                 {{270}, {-T(INFINITY)}},
-                 {{T(180 * 0x1p+60)}, {0}},
-                 {{T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
-                 {{-T(INFINITY)}, {T(NAN)}, PUX_STATUS_DOMAIN},
-                 {{T(NAN)}, {T(NAN)}},
-             }});
+  verify<T>({
+      .name = name<T>("Tand"),
+      .reference = tangent,
+      .ranges = angles<T>,
+      .bounds = bounds,
+      .listed =
+          {
+              {{0}, {0}},
+              {{-T(0)}, {-T(0)}},
+              {{-least<T>}, {-T(0)}},
+              {{180}, {-T(0)}},
+              {{-360}, {-T(0)}},
+              {{45}, {1}},
+              {{135}, {-1}},
+              {{90}, {INFINITY}},
+              {{-90}, {-INFINITY}},
+              {{270}, {-INFINITY}},
+              {{T(180 * 0x1p+60)}, {0}},
+              {{INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
+              {{-INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
+              {{NAN}, {NAN}},
+          },
+      .wider_bound = without_rests<T>,
+      .unfitting_flags = silent_pole<T>,
+  });
 }
 TEST(TrigonometricDegrees, Tangent) {
   tand<float>({.la = 3.6, .ha = 0.9, .ep = 9e-7});

@@ -35,6 +35,7 @@ struct DAtan2HA : Atan2<double> {
     y = placed(high_accuracy(near, reciprocal<2>(near.bottom), excess), a, b, half_turn<double>);
     return either_outside(a, b, least, most);
   }
+  static L4 fragile(D4 a, D4 b) { return outside_or_tiny(a, b, least, most); }
 };
 
 // Largest error found: 2.6 ulp.

@@ -10,6 +10,7 @@ constexpr double pi = 0x1.921fb54442d18p+1, pi_rest = 0x1.1a62633145c07p-53;
 // High accuracy: the angle near one of five, with pi joined to the bottom of the quotient.
 struct NearFive {
   D4 angle, quotient;
+  L4 tiny;  // the quotient, though positive
 };
 inline NearFive near_five(D4 a, D4 b) {
   static constexpr OfPlaces heads(0x1.2e4051d9df308p-3, 0.25, 0x1.40574872217afp-2, 0.5);
@@ -22,16 +23,19 @@ inline NearFive near_five(D4 a, D4 b) {
 
   D4 s = pi * t * (pi * t), s2 = s * s;
   auto [odd, even] = terms(s2);
-  return {heads[place] + (t + ((t_rest + rests[place]) + t * (odd * s + even * s2))), t};
+  return {heads[place] + (t + ((t_rest + rests[place]) + t * (odd * s + even * s2))), t, (t < 0x1p-906) & (top > 0)};
 }
 inline D4 angle_near_five(D4 a, D4 b) { return near_five(a, b).angle; }
 
 // Where that quotient isn't positive, the angle is computed to more bits. Largest error found: 0.8 ulp.
 struct Atan2piHA : Atan2pi<double> {
   L4 lanes(D4 a, D4 b, D4& y) const {
-    auto [near, quotient] = near_five(abs(a), abs(b));
+    L4 rare = either_outside(a, b, 0x1p-906, 0x1.fffffffffffffp+960);
+    auto [near, quotient, tiny] = near_five(abs(a), abs(b));
+    // Steeper points than 2^60 give 1/2 too, but their slope may overflow.
+    b = with_sign(max(abs(b), fma(abs(a), all(0x1p-60), all(0x1p-1000))), b);
     y = quotient > 0 ? placed(near, a, b, 1) : with_sign(half_turns(angle(abs(a), b)), a);
-    return either_outside(a, b, 0x1p-906, 0x1.fffffffffffffp+960);
+    return rare | tiny;
   }
 };
 
@@ -63,12 +67,23 @@ constexpr double least = 0x1p-1020, most = 0x1.fffffffffffffp+992;
 constexpr auto low_accuracy = near_two<D4, low_accuracy_quotient, many_terms>;
 constexpr auto enhanced_performance = near_two<D4, quick_quotient, few_terms>;
 
-using AtanpiHA = AtanpiFrom<double, angle_near_five, 0x1p-994, 0x1.fffffffffffffp+1020>;  // 0.83 ulp
-using AtanpiLA = AtanpiFrom<double, low_accuracy, least, most>;                           // 2.9 ulp
+// Largest error found: 0.83 ulp.
+struct AtanpiHA : AtanpiFrom<double, angle_near_five, least_corrected<double>, 0x1.fffffffffffffp+1020> {
+  static constexpr bool has_slow_lanes = true;
+  L4 slow_lanes(D4 x, D4& y) const {
+    y = with_sign(with_gradual_underflow(angle_near_five, abs(x), all(1.0)), x);
+    return outside(x, 0x1p-994, 0x1.fffffffffffffp+1020) < 0;
+  }
+};
+using AtanpiLA = AtanpiFrom<double, low_accuracy, least, most>;          // 2.9 ulp
 using AtanpiEP = AtanpiFrom<double, enhanced_performance, least, most>;  // largest relative error: 2.5e-9
 
-using Atan2piLA = Atan2piFrom<double, low_accuracy, least, most>;          // 3.3 ulp
-using Atan2piEP = Atan2piFrom<double, enhanced_performance, least, most>;  // relative: 2.5e-9
+// The quotients correct the larger coordinate and its inverse.
+template <D4 angle(D4, D4)> struct Atan2piNearTwo : Atan2piFrom<double, angle, least, most> {
+  static L4 fragile(D4 a, D4 b) { return either_outside(a, b, least_corrected<double>, 1 / least_corrected<double>); }
+};
+using Atan2piLA = FlushSafe<Atan2piNearTwo<low_accuracy>>;          // 3.3 ulp
+using Atan2piEP = FlushSafe<Atan2piNearTwo<enhanced_performance>>;  // relative: 2.5e-9
 
 }  // namespace
 

@@ -42,6 +42,7 @@ struct SAtan2HA : Atan2<float> {
     y = placed(sum(t, rest, angle), a, b, 0x1.921fcp+1f);  // half a turn and that
     return either_outside(a, b, 0x1p-124f, most);
   }
+  static I8 fragile(F8 a, F8 b) { return outside_or_tiny(a, b, 0x1p-124f, most); }
 };
 
 // Largest error found: 3.3 ulp.

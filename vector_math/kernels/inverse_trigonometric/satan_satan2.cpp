@@ -13,9 +13,11 @@ inline F8 finite(F8 x) { return F8(I8(x) + (I8(x) == I8(all(INFINITY)))); }
 // Largest error found: 0.83 ulp.
 struct AtanHA : Unary<float> {
   void lanes(F8 x, F8& y) const {
-    auto [top, bottom, angle] = reduced(finite(abs(x)), all(1.0f));
-    F8 r = inverse(bottom), t = r * top, rest = r * fma(-bottom, t, top);
-    y = with_sign(sum(t, rest + rests[angle], angle), x);
+    y = odd_arctangent(x, [](F8 a) {
+      auto [top, bottom, angle] = reduced(a, all(1.0f));
+      F8 r = inverse(bottom), t = r * top, rest = r * fma(-bottom, t, top);
+      return sum(t, rest + rests[angle], angle);
+    });
   }
 };
 
@@ -48,12 +50,12 @@ PUX_UNARY(sAtan, L9EPnnn, AtanEP)
 PUX_RECORD(s, Atan, L9LAynn, L9HAynn, L9EPnnn, 1.688, 4.666, 1.289)
 
 PUX_BINARY(sAtan2, L9LAynn, SAtan2LA)
-PUX_BINARY(sAtan2, L9HAynn, SAtan2HA)
+PUX_BINARY(sAtan2, L9HAynn, FlushSafe<SAtan2HA>)
 PUX_BINARY(sAtan2, L9EPnnn, SAtan2EP)
 PUX_RECORD(s, Atan2, L9LAynn, L9HAynn, L9EPnnn, 2.790, 6.432, 2.523)
 
 // arg z
 PUX_UNARY(cArg, L9LAynn, OfParts<SAtan2LA>)
-PUX_UNARY(cArg, L9HAynn, OfParts<SAtan2HA>)
+PUX_UNARY(cArg, L9HAynn, OfParts<FlushSafe<SAtan2HA>>)
 PUX_UNARY(cArg, L9EPnnn, OfParts<SAtan2EP>)
 PUX_RECORD(c, Arg, L9LAynn, L9HAynn, L9EPnnn, 2.790, 6.432, 2.523)

@@ -27,6 +27,7 @@ template <bool cosine> struct Accurate : Wave<cosine> {
 
 // Largest error found: 0.51 ulp.
 template <bool cosine> struct WaveHA : Accurate<cosine> {
+  static constexpr int together = 2;  // more would spill the table's rows
   L4 lanes(D4 x, D4& y) const {
     y = accurate<cosine>(near_steps(abs(x)), x);
     return ~(abs(x) <= few_steps);

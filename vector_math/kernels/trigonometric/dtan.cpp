@@ -14,12 +14,14 @@ struct Tan : Unary<double> {
 // From the nearest multiple of pi/16. Largest error found: 0.52 ulp.
 struct TanHA : Tan {
   L4 lanes(D4 x, D4& y) const {
+    L4 small = abs(x) <= few_steps;
+    x = only(small, x);  // the others would overflow
     D4 steps = fma(x, all(0x1.45f306dc9c883p+2), all(to_integer)), n = steps - to_integer;
     D4 first = fma(-n, all(0x1.921fb54442d18p-3), x), second = fma(-n, all(0x1.1a62633p-57), first);
     D4 r = fma(-n, all(0x1.45c06e0e68948p-89), second);
     D4 rest = fma(-n, all(0x1.1a62633p-57), first - second) - fma(n, all(0x1.45c06e0e68948p-89), r - second);
     y = tangent_beyond(tangent_at(L4(steps)), r, rest);
-    return ~(abs(x) <= few_steps);
+    return ~small;
   }
 
   // reduced() leaves steps of pi/256. Those beyond the nearest sixteen join the rest.

@@ -44,8 +44,9 @@ struct SSinCos : TwoResults<float> {
 // Largest error found: 0.56 ulp.
 struct SSinCosHA : SSinCos {
   I8 lanes(F8 x, F8& sine, F8& cosine) const {
-    evaluate(x, {below_limit(lower(abs(x))), below_limit(upper(abs(x)))}, sine, cosine);
-    return ~(abs(x) < 0x1p+19f);  // which reports a NaN as invalid
+    F8 a = min(abs(x), all(0x1p+19f));  // larger ones would overflow; a NaN raises invalid
+    evaluate(x, {below_limit(lower(a)), below_limit(upper(a))}, sine, cosine);
+    return a == 0x1p+19f;
   }
   static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(F8 x, F8& sine, F8& cosine) const {
@@ -77,10 +78,11 @@ struct SSinCosHA : SSinCos {
 // Largest error found: 2.2 ulp. It also serves for enhanced performance.
 struct SSinCosLA : SSinCos {
   I8 lanes(F8 x, F8& sine, F8& cosine) const {
-    F8 count = fma(abs(x), all(0x1.45f306p-1f), all(to_integer_f)), n = count - to_integer_f;
-    F8 r = fma(n, all(0x1.ee59dap-50f), fma(n, all(0x1.777a5cp-25f), fma(n, all(-0x1.921fb6p+0f), abs(x))));
+    F8 a = min(abs(x), all(0x1p+19f));  // larger ones would overflow; a NaN raises invalid
+    F8 count = fma(a, all(0x1.45f306p-1f), all(to_integer_f)), n = count - to_integer_f;
+    F8 r = fma(n, all(0x1.ee59dap-50f), fma(n, all(0x1.777a5cp-25f), fma(n, all(-0x1.921fb6p+0f), a)));
     evaluate(x, I8(count), r, sine, cosine);
-    return ~(abs(x) < 0x1p+19f);  // which reports a NaN as invalid
+    return a == 0x1p+19f;
   }
   static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(F8 x, F8& sine, F8& cosine) const {

@@ -23,12 +23,15 @@ struct Tan : Unary<float> {
 
 // From the nearest multiple of pi/32. Largest error found: 0.51 ulp.
 struct TanHA : Tan {
+  static constexpr int together = 2;
   I8 lanes(F8 x, F8& y) const {
+    I8 large = beyond(x, 8256.0f);
+    x = only(~large, x);  // which would overflow
     F8 steps = fma(x, all(0x1.45f306p+3f), all(to_integer_f)), n = steps - to_integer_f;
     F8 a = fma(n, all(-0x1.921fb4p-4f), x), b = fma(n, all(-0x1.444p-28f), a), r = fma(n, all(-0x1.68c234p-43f), b);
     F8 rest = fma(n, all(-0x1.444p-28f), a - b) + fma(n, all(-0x1.68c234p-43f), b - r);
     y = tangent_beyond(tangent_at(I8(steps)), r, rest);
-    return beyond(x, 8256.0f);
+    return large;
   }
 };
 

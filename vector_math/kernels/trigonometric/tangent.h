@@ -33,7 +33,8 @@ inline F8 tangent_beyond(Pair<F8> b, F8 r, F8 r_rest) {
   F8 inverse = fma(fma(estimate, bottom_rest, fma(-bottom, estimate, all(1.0f))), estimate, estimate);
   F8 quotient = top * inverse;
   F8 excess = fma(-quotient, bottom_rest, fma(bottom, quotient, -top)) - top_rest;
-  return fma(-excess, inverse, quotient);
+  // Where flushing takes r's last place, it takes the excess too. Then the bottom is 1.
+  return r * 0x1p-24f == 0 ? top : fma(-excess, inverse, quotient);
 }
 inline D4 tangent_beyond(Pair<D4> b, D4 r, D4 r_rest) {
   D4 square = r * r, curve = tangent_curve(square) * r;

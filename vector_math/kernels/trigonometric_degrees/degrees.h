@@ -1,6 +1,7 @@
 // Angles that come in degrees.
 #pragma once
 #include "vector_math/exports.h"
+#include "vector_math/kernels/trigonometric/capped.h"
 #include "vector_math/kernels/trigonometric/reduction.h"
 
 inline namespace trigonometric_degrees {
@@ -47,14 +48,15 @@ template <class T> struct Degrees {
   }
 };
 
-// A function of degrees from what F gives for |x|: near() up to a limit, any() for all finite ones.
+// A function of degrees from what F gives for |x|: near() up to a limit, any() for all finite ones. Unless F
+// clamps them, near() gets the larger ones too, and may overflow.
 template <class F> struct OfDegrees : F {
   using T = typename F::A;
   using V = Register<T>;
   static V signed_for(V x, V y) { return F::even ? y : V(Mask<T>(y) ^ sign_bit(x)); }
 
   Mask<T> lanes(V x, V& y) const {
-    y = signed_for(x, F::near(abs(x)));
+    y = signed_for(x, F::near(F::clamps ? capped_size(x, F::limit) : abs(x)));
     return ~(abs(x) <= F::limit);
   }
   static constexpr bool has_slow_lanes = true;

@@ -26,7 +26,7 @@ D4 sine_near_even(D4 a) {
 
 template <bool cosine> struct Wave : Unary<double> {
   static constexpr const char* name = cosine ? "vdCosd" : "vdSind";
-  static constexpr bool even = cosine;
+  static constexpr bool even = cosine, clamps = false;
 
   static D4 any(D4 a) {
     a = Angles::few_turns(a);
@@ -39,6 +39,8 @@ template <bool cosine> struct Wave : Unary<double> {
 // Largest error found: 0.51 ulp.
 template <bool cosine> struct WaveHA : Wave<cosine> {
   static constexpr double limit = Angles::few;
+  static constexpr bool clamps = true;
+  static constexpr int together = 2;  // more would spill the table's rows
   static D4 near(D4 a) { return sine_near<Order::alone>(Angles::steps<512>(a), cosine); }
   static D4 any(D4 a) { return near(Angles::few_turns(a)); }
 };

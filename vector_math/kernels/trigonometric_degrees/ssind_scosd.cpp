@@ -7,7 +7,7 @@ using Angles = Degrees<float>;
 
 template <bool cosine> struct Wave : Unary<float> {
   static constexpr const char* name = cosine ? "vsCosd" : "vsSind";
-  static constexpr bool even = cosine;
+  static constexpr bool even = cosine, clamps = false;
   static constexpr float limit = 16777306;
 
   // With high accuracy, in double precision. Beyond the limit it serves for all accuracies.

@@ -10,7 +10,7 @@ template <class T> using OfSum = Register<T>(decltype(tangent_at(Mask<T>())) b, 
 template <class T, OfSum<T> of_sum> struct Tand : Unary<T> {
   using V = Register<T>;
   using Bits = Mask<T>;
-  static constexpr bool single = sizeof(T) == 4, even = false;
+  static constexpr bool single = sizeof(T) == 4, even = false, clamps = true;
   static constexpr const char* name = single ? "vsTand" : "vdTand";
   static constexpr T limit = Degrees<T>::few;
 
@@ -22,7 +22,7 @@ template <class T, OfSum<T> of_sum> struct Tand : Unary<T> {
     V tangent = of_sum(nearest, r, r_rest);
 
     // A zero or pole itself has the sign of the half turn.
-    V beside = V(Bits(steps) << unused | Bits(r));
+    Bits beside = Bits(steps) << (unused + 1) | Bits(r);
     Bits exact = Bits(steps) << (unused - 1) | (nearest.head == pole ? Bits(all(infinity)) : Bits{});
     return beside == 0 ? V(exact) : tangent;
   }
@@ -36,7 +36,9 @@ template <bool whole, class Pair, class V> V quick(Pair b, V r, V) {
 }
 
 // Largest error found: 0.52 ulp, and 0.9 for tiny results in single precision, whose rests are lost.
-template <class T> using TandHA = OfDegrees<Tand<T, tangent_beyond>>;
+template <class T> struct TandHA : OfDegrees<Tand<T, tangent_beyond>> {
+  static constexpr int together = sizeof(T) == 4 ? 2 : 4;
+};
 template <class T> using TandLA = OfDegrees<Tand<T, quick<true>>>;
 template <class T> using TandEP = OfDegrees<Tand<T, quick<false>>>;
 

@@ -33,7 +33,8 @@ struct SinHA : Unary<double> {
       D4 p = polynomial(r * r, -0x1.9bbc10847e5fbp-23, 0x1.6c36992204019p-18, -0x1.e3423701010dep-14,
                         0x1.db7a43ef40de2p-10, -0x1.490a4b733e92fp-6, 0x1.288a7a8a88cb9p-3, -0x1.33e31eceb2105p-1,
                         0x1.21fb54442d184p-3);
-      D4 twice = r + r, bend = fma(-twice, twice, fma(-twice, twice, all(1.0)) * p);
+      D4 twice = r + r, minus_twice = -2 * r;  // a product keeps a NaN's sign
+      D4 bend = fma(minus_twice, twice, fma(minus_twice, twice, all(1.0)) * p);
       return twice + fma(r, bend, r);
     });
   }

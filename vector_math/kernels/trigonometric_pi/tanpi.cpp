@@ -45,9 +45,11 @@ template <class T> struct TanpiHA : Tanpi<T> {
     V r = rest * pi, tangent = tangent_beyond(nearest, r, fma(all(pi_rest), rest, fma(rest, all(pi), -r)));
 
     // A zero or pole itself, for which the table has -0 and the lowest number.
-    V exact = nearest.head * -(1 + std::numeric_limits<T>::epsilon());
-    exact = V(Bits(exact) ^ odd(V(Bits(steps) >> half_turn)));
+    // The product overflows; in double precision it does so for the pole's neighbours too.
     Bits beside = Bits(rest) | (Bits(steps) & (parts / 2 - 1));
+    V exact =
+        (this->single ? only(beside == 0, nearest.head) : nearest.head) * -(1 + std::numeric_limits<T>::epsilon());
+    exact = V(Bits(exact) ^ odd(V(Bits(steps) >> half_turn)));
     y = V(Bits(beside == 0 ? exact : tangent) ^ sign_bit(x));
     return this->not_finite(x);
   }
