@@ -28,7 +28,7 @@ enum Message {
   two_arguments_two_results = 763,
 };
 
-void print(const PuxErrorContext& report) {
+[[gnu::noinline]] void print(const PuxErrorContext& report) {
   if (report.code == PUX_STATUS_OK) return;
   if (report.code == PUX_STATUS_ACCESS) return void(qor_serv_print(1, no_access, 1, report.func_name));
   if (report.code == PUX_STATUS_BADARG) return void(qor_serv_print(1, bad_argument, 2, report.func_name, report.index));
@@ -87,7 +87,7 @@ void raise_exception(i32 code, u32 mode) {
 constexpr u32 standard_modes =
     PUX_ERRMODE_IGNORE | PUX_ERRMODE_ERRNO | PUX_ERRMODE_STDERR | PUX_ERRMODE_EXCEPT | PUX_ERRMODE_NOERR;
 
-void _puxStdErrorHandler(const PuxErrorContext& report) {
+inline void _puxStdErrorHandler(const PuxErrorContext& report) {
   u32 mode = thread_mode();  // the callback may have changed it
   if (mode & PUX_ERRMODE_ERRNO) set_errno(report.code);
   if (mode & PUX_ERRMODE_STDERR) print(report);
@@ -137,10 +137,14 @@ void report_element(i32 code, i32 index, Strided<const T> a1, Strided<const T> a
   thread_state.puxErrStatus = code;
   if (error_mode == PUX_ERRMODE_IGNORE) return;
 
-  PuxErrorContext report{};
+  const PuxErrorCallBack callback = mode & PUX_ERRMODE_CALLBACK ? thread_state.puxErrorCallBack : nullptr;
+  PuxErrorContext report;
+  if (callback || mode & PUX_ERRMODE_STDERR) {  // nobody else reads more than the code and the values
+    report = {};
+    report.index = absolute_index(index, a1.base);
+    copy_name(report, name);
+  }
   report.code = code;
-  report.index = absolute_index(index, a1.base);
-  copy_name(report, name);
   bool has_element = code != PUX_STATUS_BADARG && code != PUX_STATUS_ACCESS;
   if (has_element) {
     widen(a1[index], report.a1, report.a1_im);
@@ -149,7 +153,7 @@ void report_element(i32 code, i32 index, Strided<const T> a1, Strided<const T> a
     widen(r2[index], report.r2, report.r2_im);
   }
 
-  if (mode & PUX_ERRMODE_CALLBACK && thread_state.puxErrorCallBack && thread_state.puxErrorCallBack(&report)) return;
+  if (callback && callback(&report)) return;
   if (mode & standard_modes) _puxStdErrorHandler(report);
 
   if (has_element) {
