@@ -144,7 +144,7 @@ template <class T, int Args, int Results, class R> class Verifier {
     for (const Record& record : records) outcomes.push_back(call_(x, record.call));
     for (std::size_t i = 0; i < x.size(); ++i) {
       const auto due = reference(x[i]);
-      const bool subnormal = any_part(x[i], [](auto v) { return std::fpclassify(v) == FP_SUBNORMAL; });
+      const bool subnormal = has_subnormal(x[i]);
       for (int k = 0; k < Results; ++k)
         for (int p = 0; p < parts<R>; ++p) {
           const Real& value = part(due[k], p);
@@ -227,6 +227,8 @@ template <class T, int Args, int Results, class R> class Verifier {
       auto complain = [&](Complaints& kind, const auto&... more) {
         kind.add(quietly, describe(x[i]), " gives ", describe(y), more...);
       };
+      // A report takes its result through a double, which under flushing makes 0 of a subnormal float.
+      if (flushing && status[i] && has_subnormal(y)) continue;
       if (!same(dense.y[i], y)) complain(moved, ", and among others ", describe(dense.y[i]));
       if (!same(strided.y[i], y) && !subject_.strided_differs[accuracy] &&
           !(flushing && subject_.extended_environment[accuracy]))
@@ -395,6 +397,9 @@ template <class T, int Args, int Results, class R> class Verifier {
   bool silent(Accuracy accuracy) const { return accuracy == EP && !subject_.ep_reports; }
   static bool has_nan(const auto& elements) {
     return any_part(elements, [](auto v) { return std::isnan(v); });
+  }
+  static bool has_subnormal(const auto& elements) {
+    return any_part(elements, [](auto v) { return std::fpclassify(v) == FP_SUBNORMAL; });
   }
   static bool finite(const auto& elements) {
     return !any_part(elements, [](auto v) { return !std::isfinite(v); });
