@@ -1,9 +1,5 @@
+#include "qor/pux_functions.h"
 #include "vector_math/function_test.h"
-
-extern "C" {
-void _puxcConj(int, const PuxComplex8*, PuxComplex8*);
-void _puxzConj(int, const PuxComplex16*, PuxComplex16*);
-}
 
 namespace {
 
@@ -12,57 +8,51 @@ using Z = RealComplex;
 
 template <class C> using Pairs = std::vector<Listed<C, 2, 1>>;
 
-// What both precisions have in common. Enhanced performance reports nothing.
-template <class C> struct Operation {
-  std::string name;
-  std::function<Z(Z, Z)> reference;
-  Bounds bounds;
-  Pairs<C> listed;
-  std::array<bool, 3> by_magnitude = {};
-};
-template <class C> void verify_operation(Operation<C> operation, Pairs<C> more) {
-  operation.listed.insert(operation.listed.end(), more.begin(), more.end());
-  std::vector<std::array<Range, 2>> ranges = {{{{-1e4, 1e4}, {-1e4, 1e4}}}};
-  verify<C, 2>({(sizeof(C) == 8 ? "c" : "z") + operation.name,
-                operation.reference,
-                ranges,
-                operation.bounds,
-                operation.listed,
-                {},
-                operation.by_magnitude,
-                false});
+// Enhanced performance reports nothing.
+template <class C> Subject<C, 2> operation(std::string name, Z reference(Z, Z), Bounds bounds, Pairs<C> listed) {
+  return {.name = (sizeof(C) == 8 ? "c" : "z") + name,
+          .reference = reference,
+          .ranges = {{{{-1e4, 1e4}, {-1e4, 1e4}}}},
+          .bounds = bounds,
+          .listed = listed,
+          .ep_reports = false};
+}
+template <class C> Pairs<C> joined(Pairs<C> some, const Pairs<C>& more) {
+  some.insert(some.end(), more.begin(), more.end());
+  return some;
+}
+
+Z sum(Z a, Z b) { return {a.re + b.re, a.im + b.im}; }
+Z difference(Z a, Z b) { return {a.re - b.re, a.im - b.im}; }
+Z product(Z a, Z b) { return {a.re * b.re - a.im * b.im, a.im * b.re + a.re * b.im}; }
+Z conjugate(Z z) { return {z.re, -z.im}; }
+Z product_by_conjugate(Z a, Z b) { return product(a, conjugate(b)); }
+Z quotient(Z a, Z b) {
+  auto [re, im] = product_by_conjugate(a, b);
+  Real norm = b.re * b.re + b.im * b.im;
+  return {re / norm, im / norm};
 }
 
 constexpr Bounds exact_sum = {.la = 0.5, .ha = 0.5, .ep = 0};
 
 template <class C> void verify_sums(double large) {
   decltype(C::re) x = large;
-  verify_operation<C>({"Add",
-                       [](Z a, Z b) {
-                         return Z{a.re + b.re, a.im + b.im};
-                       },
-                       exact_sum,
-                       {}},
+  verify(operation<C>("Add", sum, exact_sum,
                       {
                           {{{{x, 1}, {x, 1}}}, {{{inf, 2}}}, PUX_STATUS_OVERFLOW},
                           {{{{x, -x}, {x, -x}}}, {{{inf, -inf}}}, PUX_STATUS_OVERFLOW},
                           {{{{nan, x}, {0, x}}}, {{{nan, inf}}}, PUX_STATUS_OVERFLOW},
                           {{{{inf, x}, {1, x}}}, {{{inf, inf}}}},
-                          {{{{inf, 0}, {-inf, 0}}}, {{{nan, 0}}}},
+                          {{{{inf, 0}, {-inf, 0}}}, {{{default_nan, 0}}}},
                           {{{{-0.0, 0}, {-0.0, -0.0}}}, {{{-0.0, 0}}}},
-                      });
-  verify_operation<C>({"Sub",
-                       [](Z a, Z b) {
-                         return Z{a.re - b.re, a.im - b.im};
-                       },
-                       exact_sum,
-                       {}},
+                      }));
+  verify(operation<C>("Sub", difference, exact_sum,
                       {
                           {{{{1, 2}, {3, 5}}}, {{{-2, -3}}}},
                           {{{{x, 0}, {-x, 0}}}, {{{inf, 0}}}, PUX_STATUS_OVERFLOW},
                           {{{{inf, 1}, {1, 1}}}, {{{inf, 0}}}},
-                          {{{{inf, 0}, {inf, 0}}}, {{{nan, 0}}}},
-                      });
+                          {{{{inf, 0}, {inf, 0}}}, {{{default_nan, 0}}}},
+                      }));
 }
 
 TEST(ComplexArithmetic, AddSub) {
@@ -73,31 +63,26 @@ TEST(ComplexArithmetic, AddSub) {
 // An infinite factor counts with its direction, unless the other one is zero or not a number.
 template <class C>
 const Pairs<C> products = {
-    {{{{3, 4}, {5, 6}}}, {{{-9, 38}}}},        {{{{1, 1}, {1, 1}}}, {{{0, 2}}}},
-    {{{{0, 0}, {-0.0, 0}}}, {{{-0.0, 0}}}},    {{{{-0.0, 0}, {3, 4}}}, {{{-0.0, 0}}}},
-    {{{{inf, 0}, {2, 0}}}, {{{inf, nan}}}},    {{{{inf, 0}, {1, 1}}}, {{{inf, inf}}}},
-    {{{{inf, inf}, {1, 1}}}, {{{nan, inf}}}},  {{{{inf, nan}, {2, 3}}}, {{{inf, inf}}}},
-    {{{{2, 3}, {-inf, 5}}}, {{{-inf, -inf}}}}, {{{{1.5, inf}, {3, inf}}}, {{{-inf, nan}}}},
-    {{{{0, 0}, {inf, 1}}}, {{{nan, nan}}}},    {{{{inf, nan}, {0, 0}}}, {{{nan, nan}}}},
-    {{{{inf, 0}, {nan, 1}}}, {{{nan, nan}}}},  {{{{1, 1}, {1, nan}}}, {{{nan, nan}}}},
+    {{{{3, 4}, {5, 6}}}, {{{-9, 38}}}},
+    {{{{1, 1}, {1, 1}}}, {{{0, 2}}}},
+    {{{{0, 0}, {-0.0, 0}}}, {{{-0.0, 0}}}},
+    {{{{-0.0, 0}, {3, 4}}}, {{{-0.0, 0}}}},
+    {{{{inf, 0}, {2, 0}}}, {{{inf, any_nan}}}},
+    {{{{inf, 0}, {1, 1}}}, {{{inf, inf}}}},
+    {{{{inf, inf}, {1, 1}}}, {{{any_nan, inf}}}},
+    {{{{inf, nan}, {2, 3}}}, {{{inf, inf}}}},
+    {{{{2, 3}, {-inf, 5}}}, {{{-inf, -inf}}}},
+    {{{{1.5, inf}, {3, inf}}}, {{{-inf, any_nan}}}},
+    {{{{0, 0}, {inf, 1}}}, {{{any_nan, any_nan}}}},
+    {{{{inf, nan}, {0, 0}}}, {{{any_nan, any_nan}}}},
+    {{{{inf, 0}, {nan, 1}}}, {{{any_nan, any_nan}}}},
+    {{{{1, 1}, {1, nan}}}, {{{any_nan, any_nan}}}},
 };
 template <class C> void verify_products(Bounds bounds, Pairs<C> listed) {
-  verify_operation<C>({"Mul",
-                       [](Z a, Z b) {
-                         return Z{a.re * b.re - a.im * b.im, a.im * b.re + a.re * b.im};
-                       },
-                       bounds, products<C>},
-                      listed);
-  Pairs<C> conjugates = products<C>;
-  conjugates.insert(conjugates.end(), listed.begin(), listed.end());
-  for (auto& [x, y, status, accurate_only, raises, flushing] : conjugates) x[1].im = -x[1].im;
-  verify_operation<C>({"MulByConj",
-                       [](Z a, Z b) {
-                         return Z{a.re * b.re + a.im * b.im, a.im * b.re - a.re * b.im};
-                       },
-                       bounds,
-                       {}},
-                      conjugates);
+  listed = joined(listed, products<C>);
+  verify(operation<C>("Mul", product, bounds, listed));
+  for (auto& element : listed) element.x[1].im = -element.x[1].im;
+  verify(operation<C>("MulByConj", product_by_conjugate, bounds, listed));
 }
 
 TEST(ComplexArithmetic, MulMulByConj) {
@@ -125,38 +110,44 @@ TEST(ComplexArithmetic, MulMulByConj) {
 
 template <class C>
 const Pairs<C> quotients = {
-    {{{{1, 0}, {0, 0}}}, {{{inf, nan}}}},
-    {{{{1, 0}, {-0.0, 0}}}, {{{-inf, nan}}}},
+    {{{{1, 0}, {0, 0}}}, {{{inf, any_nan}}}},
+    {{{{1, 0}, {-0.0, 0}}}, {{{-inf, any_nan}}}},
     {{{{1, 2}, {0, 0}}}, {{{inf, inf}}}},
-    {{{{0, 0}, {0, 0}}}, {{{nan, nan}}}},
-    {{{{inf, nan}, {0, 0}}}, {{{inf, nan}}}},
+    {{{{0, 0}, {0, 0}}}, {{{any_nan, any_nan}}}},
+    {{{{inf, nan}, {0, 0}}}, {{{inf, any_nan}}}},
     {{{{inf, 0}, {1, 1}}}, {{{inf, -inf}}}},
-    {{{{inf, inf}, {1, 1}}}, {{{inf, nan}}}},
-    {{{{inf, 0}, {inf, 0}}}, {{{nan, nan}}}},
+    {{{{inf, inf}, {1, 1}}}, {{{inf, any_nan}}}},
+    {{{{inf, 0}, {inf, 0}}}, {{{any_nan, any_nan}}}},
     {{{{1, 1}, {-inf, 0}}}, {{{-0.0, -0.0}}}},
     {{{{1, 1}, {inf, nan}}}, {{{0, 0}}}},
-    {{{{1, nan}, {inf, 0}}}, {{{nan, nan}}}},
-    {{{{1, 1}, {nan, 0}}}, {{{nan, nan}}}},
+    {{{{1, nan}, {inf, 0}}}, {{{any_nan, any_nan}}}},
+    {{{{1, 1}, {nan, 0}}}, {{{any_nan, any_nan}}}},
     {{{{0, 0}, {-1, 0}}}, {{{0, -0.0}}}, PUX_STATUS_OK, true},
 };
-Z quotient(Z a, Z b) {
-  Real norm = b.re * b.re + b.im * b.im;
-  return {(a.re * b.re + a.im * b.im) / norm, (a.im * b.re - a.re * b.im) / norm};
-}
 
 // Quick quotients whose square sizes would leave the range of numbers are as good as the others.
 TEST(ComplexArithmetic, Div) {
-  verify_operation<PuxComplex8>(
-      {"Div", quotient, {.la = 0.51, .ha = 0.51, .ep = 3.7e-4}, quotients<PuxComplex8>, {false, false, true}},
-      {
-          {{{{3e38f, 3e38f}, {0.5, 0}}}, {{{inf, inf}}}, PUX_STATUS_OVERFLOW},
-          {{{{1e30f, 0}, {1e-30f, 0}}}, {{{inf, 0}}}, PUX_STATUS_OVERFLOW},
-          {{{{3.4e38f, 3.4e38f}, {inf, inf}}}, {{{0, 0}}}},
-          {{{{0x1p+100f, 0}, {0x1p+90f, 0}}}, {{{1024, 0}}}},
-          {{{{0x1p-100f, 0}, {0x1p-90f, 0}}}, {{{0x1p-10f, 0}}}},
-      });
-  verify_operation<PuxComplex16>(
-      {"Div", quotient, {.la = 0.51, .ha = 0.51, .ep = 7e-16}, quotients<PuxComplex16>, {false, false, true}},
+  auto floats = operation<PuxComplex8>("Div", quotient, {.la = 0.51, .ha = 0.51, .ep = 3.7e-4},
+                                       {
+                                           {{{{3e38f, 3e38f}, {0.5, 0}}}, {{{inf, inf}}}, PUX_STATUS_OVERFLOW},
+                                           {{{{1e30f, 0}, {1e-30f, 0}}}, {{{inf, 0}}}, PUX_STATUS_OVERFLOW},
+                                           {{{{3.4e38f, 3.4e38f}, {inf, inf}}}, {{{0, 0}}}},
+                                           {{{{0x1p+100f, 0}, {0x1p+90f, 0}}}, {{{1024, 0}}}},
+                                           {{{{0x1p-100f, 0}, {0x1p-90f, 0}}}, {{{0x1p-10f, 0}}}},
+                                       });
+  floats.listed = joined(floats.listed, quotients<PuxComplex8>);
+  floats.by_magnitude[EP] = true;
+  floats.strided_differs[EP] = true;
+  // Its lanes go through their steps in single precision also for the operands that they then leave.
+  floats.unfitting_flags = [](Case<PuxComplex8, 2> element) {
+    const auto [a, b] = element.x;
+    const bool extreme = std::hypot(a.re, a.im) > 0x1p+63 || !Range{0x1p-62, 0x1p+63}.holds(std::hypot(b.re, b.im));
+    return element.accuracy == EP && extreme ? FE_INVALID | FE_OVERFLOW : 0;
+  };
+  verify(floats);
+
+  auto doubles = operation<PuxComplex16>(
+      "Div", quotient, {.la = 0.51, .ha = 0.51, .ep = 7e-16},
       {
           {{{{1, 2}, {3, 4}}}, {{{0.44, 0.08}}}},
           {{{{6, 0}, {3, 0}}}, {{{2, 0}}}},
@@ -168,17 +159,32 @@ TEST(ComplexArithmetic, Div) {
           {{{{1e150, 0}, {1e-150, 1e-150}}}, {{{4.9999999999999995e299, -4.9999999999999995e299}}}},
           {{{{1, 1}, {1e-200, 1e200}}}, {{{1e-200, -1e-200}}}},
       });
+  doubles.listed = joined(doubles.listed, quotients<PuxComplex16>);
+  verify(doubles);
 }
 
-// Every bit but the imaginary part's sign stays, in signalling NaNs and in flushed subnormals too.
-template <class C> void verify_conjugates(std::string name, void (*conjugate)(int, const C*, C*)) {
-  using T = decltype(C::re);
-  verify<C>({name, [](Z z) { return Z{z.re, -z.im}; }, {{{{-1e30, 1e30}}}}, {}, {{{{{2, -inf}}}, {{{2, inf}}}}}});
+// The products in the imaginary part are 4097^2 and 4097^2 - 1, which are the same float.
+TEST(ComplexArithmetic, StridedQuickQuotientsHaveExactNumerators) {
+  const PuxComplex8 a = {4097, 4098}, b = {4096, 4097};
+  PuxComplex8 y;
+  _puxcDivI_11(1, &a, 2, &b, 2, &y, 2);
+  EXPECT_NEAR(y.im, -2.9795e-8, 2e-11);
+}
 
-  T signalling = std::numeric_limits<T>::signaling_NaN(), least = std::numeric_limits<T>::denorm_min();
-  C x[] = {{signalling, signalling}, {-least, least}, {-0.0, -0.0}}, y[3];
+// Every bit but the imaginary part's sign stays, in signaling NaNs and in flushed subnormals too.
+template <class C> void verify_conjugates(std::string name, void (*entry)(int, const C*, C*)) {
+  using T = decltype(C::re);
+  verify<C>({.name = name,
+             .reference = conjugate,
+             .ranges = {{{{-1e30, 1e30}}}},
+             .bounds = {},
+             .listed = {{{{{2, -inf}}}, {{{2, inf}}}}},
+             .copies_nans = true});
+
+  T signaling = std::numeric_limits<T>::signaling_NaN(), least = std::numeric_limits<T>::denorm_min();
+  C x[] = {{signaling, signaling}, {-least, least}, {-0.0, -0.0}}, y[3];
   u32 before = qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
-  conjugate(3, x, y);
+  entry(3, x, y);
   qor_pux_kernel_SetMode(before);
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(pattern(y[i].re), pattern(x[i].re));

@@ -4,6 +4,7 @@
 namespace {
 
 constexpr float inf = INFINITY, nan = NAN;
+constexpr float nan_x = -__builtin_nanf("0x111"), nan_y = __builtin_nanf("0x222");  // they show where they come from
 using Z = RealComplex;
 
 // Both precisions give these moduli, however far beyond the range of numbers the squares are.
@@ -13,7 +14,8 @@ template <class C> std::vector<Listed<C, 1, 1, decltype(C::re)>> moduli(decltype
       {{{{-0.0, 0}}}, {0}},
       {{{{nan, -inf}}}, {inf}},
       {{{{inf, nan}}}, {inf}},
-      {{{{nan, 1}}}, {nan}},
+      {{{{nan_x, 1}}}, {nan_x}},
+      {{{{1, nan_y}}}, {nan_y}},
       {{{{0, least}}}, {least}},
       {{{{least, -least}}}, {least}},
       {{{{-most, 0}}}, {most}},
@@ -22,18 +24,25 @@ template <class C> std::vector<Listed<C, 1, 1, decltype(C::re)>> moduli(decltype
   };
 }
 
+template <class C> void verify_moduli(std::string name, Bounds bounds) {
+  using T = PartOf<C>;
+  using Limits = std::numeric_limits<T>;
+  verify<C, 1, 1, T>({.name = name,
+                      .reference = [](Z z) { return hypot(z.re, z.im); },
+                      .ranges = {{{{-Limits::max() / 2, Limits::max() / 2}}}, {{{-4, 4}}}},
+                      .bounds = bounds,
+                      .listed = moduli<C>(Limits::denorm_min(), Limits::max()),
+                      // The lanes form the squares also of the elements that they leave.
+                      .unfitting_flags =
+                          [](Case<C, 1> element) {
+                            const auto [re, im] = element.x[0];
+                            return std::hypot(re, im) > 0.99 * std::sqrt(Limits::max()) ? FE_OVERFLOW : 0;
+                          }});
+}
+
 TEST(ComplexPolar, Abs) {
-  auto reference = [](Z z) { return hypot(z.re, z.im); };
-  verify<PuxComplex8, 1, 1, float>({"cAbs",
-                                    reference,
-                                    {{{{-1e38, 1e38}}}, {{{-4, 4}}}},
-                                    {.la = 1.2, .ha = 0.64, .ep = 2.6e-4},
-                                    moduli<PuxComplex8>(0x1p-149f, 0x1.fffffep+127f)});
-  verify<PuxComplex16, 1, 1, double>({"zAbs",
-                                      reference,
-                                      {{{{-1e307, 1e307}}}, {{{-4, 4}}}},
-                                      {.la = 1.2, .ha = 0.87, .ep = 4.4e-11},
-                                      moduli<PuxComplex16>(0x1p-1074, 0x1.fffffffffffffp+1023)});
+  verify_moduli<PuxComplex8>("cAbs", {.la = 1.2, .ha = 0.64, .ep = 2.6e-4});
+  verify_moduli<PuxComplex16>("zAbs", {.la = 1.2, .ha = 0.87, .ep = 4.4e-11});
 }
 
 TEST(ComplexPolar, CIS) {
@@ -49,8 +58,8 @@ TEST(ComplexPolar, CIS) {
            {{0x1p-149f}, {{{1, 0x1p-149f}}}},
            {{0x1.fffffep+18f}, {{{0x1.fb30f6p-1f, 0x1.1807a4p-3f}}}},
            {{0x1.fffffep+127f}, {{{0x1.b4bf2cp-1f, -0x1.0b3366p-1f}}}, PUX_STATUS_OK, true},
-           {{inf}, {{{nan, nan}}}},
-           {{nan}, {{{nan, nan}}}},
+           {.x = {inf}, .y = {{{default_nan, default_nan}}}, .raises = FE_INVALID},
+           {.x = {nan_x}, .y = {{{nan_x, nan_x}}}, .raises = FE_INVALID},
        }});
   verify<double, 1, 1, PuxComplex16>(
       {"zCIS",
@@ -63,8 +72,8 @@ TEST(ComplexPolar, CIS) {
            {{1}, {{{0x1.14a280fb5068cp-1, 0x1.aed548f090ceep-1}}}, PUX_STATUS_OK, true},
            {{1e22}, {{{0x1.0be2cef01c8f4p-1, -0x1.b453ab76bf397p-1}}}},
            {{0x1.fffffffffffffp+1023}, {{{-0x1.fffe62ecfab75p-1, 0x1.452fc98b34e97p-8}}}},
-           {{-inf}, {{{nan, nan}}}},
-           {{nan}, {{{nan, nan}}}},
+           {.x = {-inf}, .y = {{{default_nan, default_nan}}}, .raises = FE_INVALID},
+           {.x = {nan_x}, .y = {{{nan_x, nan_x}}}, .raises = FE_INVALID},
        }});
 }
 
@@ -85,26 +94,33 @@ template <class C> std::vector<Listed<C, 1, 1, decltype(C::re)>> angles() {
       {{{{-7, inf}}}, {pi / 2}},
       {{{{inf, inf}}}, {pi / 4}},
       {{{{-inf, -inf}}}, {-pi / 4 * 3}},
-      {{{{nan, 0}}}, {nan}},
-      {{{{inf, nan}}}, {nan}},
+      {{{{nan_x, 0}}}, {nan_x}},
+      {{{{inf, nan_y}}}, {nan_y}},
+      {{{{nan_x, nan_y}}}, {nan_x}},
       {{{{1, least}}}, {least}},
       {{{{-least, least}}}, {pi / 4 * 3}},
       {{{{most, most}}}, {pi / 4}},
   };
 }
 
+// The lanes take coordinates of the sizes given. They go through their steps also for the others, which they leave.
+template <class C> void verify_angles(std::string name, Bounds bounds, Range sizes) {
+  using T = PartOf<C>;
+  verify<C, 1, 1, T>({.name = name,
+                      .reference = [](Z z) { return atan2(z.im, z.re); },
+                      .ranges = {{{{-sizes.to, sizes.to}}}, {{{-4, 4}}}},
+                      .bounds = bounds,
+                      .listed = angles<C>(),
+                      .unfitting_flags =
+                          [=](Case<C, 1> element) {
+                            const auto [re, im] = element.x[0];
+                            return sizes.holds(std::max(std::abs(re), std::abs(im))) ? 0 : FE_INVALID | FE_OVERFLOW;
+                          }});
+}
+
 TEST(ComplexPolar, Arg) {
-  auto reference = [](Z z) { return atan2(z.im, z.re); };
-  verify<PuxComplex8, 1, 1, float>({"cArg",
-                                    reference,
-                                    {{{{-1e38, 1e38}}}, {{{-4, 4}}}},
-                                    {.la = 3.4, .ha = 0.9, .ep = 2.4e-4},
-                                    angles<PuxComplex8>()});
-  verify<PuxComplex16, 1, 1, double>({"zArg",
-                                      reference,
-                                      {{{{-1e307, 1e307}}}, {{{-4, 4}}}},
-                                      {.la = 2.7, .ha = 0.8, .ep = 2.6e-9},
-                                      angles<PuxComplex16>()});
+  verify_angles<PuxComplex8>("cArg", {.la = 3.4, .ha = 0.9, .ep = 2.4e-4}, {0x1p-124, 0x1p+123});
+  verify_angles<PuxComplex16>("zArg", {.la = 2.7, .ha = 0.8, .ep = 2.6e-9}, {0x1p-1020, 0x1p+993});
 }
 
 }  // namespace

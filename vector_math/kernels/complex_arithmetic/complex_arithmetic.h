@@ -40,12 +40,13 @@ inline Dot dot(D4 a, D4 b, D4 c, D4 d) {
   return {head, (small + (large - head)) + (large_lost + small_lost), large};
 }
 
-// The lanes with a part that isn't zero but smaller than 2^-240. One less than its pattern, a zero is the largest
-// unsigned number; with the leading bit changed, such numbers compare as signed ones.
-inline L4 tiny(Complex<D4> z) {
-  constexpr u64 one_less = (u64(1) << 63) - 1, least = std::bit_cast<u64>(0x1p-240);
-  auto tiny = [=](D4 x) { return L4(U4(abs(x)) + one_less) < i64(least + one_less); };
-  return tiny(z.re) | tiny(z.im);
+// The lanes with a part that isn't zero but at most 2^-240. One less than its pattern, a zero is the largest unsigned
+// number; with the leading bit changed, such numbers compare as signed ones. Their upper halves are enough to tell.
+inline L4 tiny(Complex<D4> a, Complex<D4> b) {
+  auto key = [](D4 x) { return I8(U4(abs(x)) + ((u64(1) << 63) - 1)); };
+  auto least = [](I8 p, I8 q) { return p < q ? p : q; };
+  I8 smallest = least(least(key(a.re), key(a.im)), least(key(b.re), key(b.im)));
+  return L4(smallest <= key(all(0x1p-240))) < 0;
 }
 
 // The lanes that have an infinite or NaN part.

@@ -1,5 +1,6 @@
 // a/b of complex elements.
 #include "vector_math/kernels/complex_arithmetic/complex_arithmetic.h"
+#include "vector_math/scalar.h"
 
 namespace {
 
@@ -9,7 +10,7 @@ template <class C> C scalar_quotient(C a, C b) {
   constexpr T infinity = std::numeric_limits<T>::infinity(), nan = std::numeric_limits<T>::quiet_NaN();
   auto numerator = [](auto a, auto b) -> decltype(a) { return {a.re * b.re + a.im * b.im, a.im * b.re - a.re * b.im}; };
   if (is_zero(b) && (has_infinity(a) || !has_nan(a))) {
-    T inverse = std::copysign(infinity, b.re);
+    T inverse = 1 / b.re;  // an infinity, with the flag of a division by zero
     return {a.re * inverse, a.im * inverse};
   }
   if (is_finite(a) && is_finite(b))
@@ -26,12 +27,27 @@ template <class C> C scalar_quotient(C a, C b) {
     auto [re, im] = numerator(direction(a), b);
     return {infinity * re, infinity * im};
   }
+  if (!has_nan(a) && !has_nan(b)) raise_invalid<T>();  // infinity over infinity
   return {nan, nan};
 }
 
-// The lanes where a step could leave the range of numbers.
-inline L4 left_over(Complex<D4> a, Complex<D4> b, D4 norm, Complex<D4> y) {
-  return tiny(a) | tiny(b) | not_finite(y) | (outside(norm, 0x1p-480, 0x1p+480) < 0);
+// Returns the lanes where a step could leave the range of numbers, and makes their quotient 0/1, which raises no flag.
+inline L4 set_aside(Complex<D4>& a, Complex<D4>& b) {
+  // The upper halves of patterns serve as logarithms, here of the larger part.
+  auto log = [](double x) { return I8(all(x)); };
+  auto log_of_size = [](Complex<D4> z) {
+    I8 re = I8(abs(z.re)), im = I8(abs(z.im));
+    return re > im ? re : im;
+  };
+  I8 b_from_one = I8(_mm256_abs_epi32(__m256i(log_of_size(b) - log(1))));
+  I8 b_extreme = b_from_one > log(0x1p+240) - log(1);        // for |b|^2 in two parts
+  I8 a_huge = log_of_size(a) > log(0x1p+1021) - b_from_one;  // for a b or a/b
+  L4 rare = tiny(a, b) | (L4(b_extreme | a_huge) < 0);
+  if (bits(rare)) [[unlikely]] {
+    a = select(rare, Complex<D4>{}, a);
+    b = select(rare, Complex<D4>{all(1.0), D4{}}, b);
+  }
+  return rare;
 }
 
 // Both return the lanes that they can't do. Largest error found: 0.5 ulp.
@@ -44,6 +60,7 @@ inline I8 accurate(Complex<F8> a, Complex<F8> b, Complex<F8>& y) {
   return not_finite(y);
 }
 inline L4 accurate(Complex<D4> a, Complex<D4> b, Complex<D4>& y) {
+  L4 rare = set_aside(a, b);
   D4 p = b.re * b.re, q = b.im * b.im, norm = p + q, from_q = p - norm;
   D4 norm_rest = (fma(b.re, b.re, -p) + fma(b.im, b.im, -q)) + ((q + from_q) + (p - (from_q + norm)));
   D4 inverse = 1.0 / norm, missing = inverse * fma(-inverse, norm_rest, fma(-norm, inverse, all(1.0)));
@@ -52,7 +69,7 @@ inline L4 accurate(Complex<D4> a, Complex<D4> b, Complex<D4>& y) {
     return part == 0 ? x.plain : part;
   };
   y = {over_norm(dot(a.re, b.re, a.im, b.im)), over_norm(dot(a.im, b.re, -a.re, b.im))};
-  return left_over(a, b, norm, y);
+  return rare;
 }
 
 template <class T> struct Div : Binary<T> {
@@ -82,6 +99,19 @@ struct CDivEP : Div<PuxComplex8> {
   void rare(PuxComplex8 a, PuxComplex8 b, PuxComplex8& y) const { y = scalar_quotient(a, b); }
 };
 
+// The strided kernel forms its numerators in double precision, where no product is rounded.
+struct CDivIEP : CDivEP {
+  I8 lanes(C a, C b, C& y) const {
+    y = in_doubles(a, b, [](auto a, auto b) -> Complex<D4> {
+      auto [re, im] = product(a, conjugate(b)).value;
+      D4 inverse = _mm256_cvtps_pd(_mm_rcp_ps(_mm256_cvtpd_ps(fma(b.re, b.re, b.im * b.im))));
+      return {re * inverse, im * inverse};
+    });
+    // The estimate is infinite for a tiny |b|^2, and may be 0 from about 2^126 on.
+    return not_finite(y) | beyond(max(abs(b.re), abs(b.im)), 0x1.6p+62f);
+  }
+};
+
 // Largest error found: 2.1e-16 of the quotient's size.
 struct ZDivEP : Div<PuxComplex16> {
   L4 lanes(C a, C b, C& y) const {
@@ -89,9 +119,10 @@ struct ZDivEP : Div<PuxComplex16> {
       D4 p = a * b, q = c * d;
       return (p + q) + (fma(a, b, -p) + fma(c, d, -q));
     };
+    L4 rare = set_aside(a, b);
     D4 norm = fma(b.re, b.re, b.im * b.im), inverse = 1.0 / norm;
     y = {inverse * sum(a.re, b.re, a.im, b.im), inverse * sum(a.im, b.re, -a.re, b.im)};
-    return left_over(a, b, norm, y);
+    return rare;
   }
   void rare(PuxComplex16 a, PuxComplex16 b, PuxComplex16& y) const { y = scalar_quotient(a, b); }
 };
@@ -99,7 +130,7 @@ struct ZDivEP : Div<PuxComplex16> {
 }  // namespace
 
 PUX_BINARY(cDiv, L9HAynn, Div<PuxComplex8>)
-PUX_BINARY(cDiv, L9EPnnn, CDivEP)
+PUX_BINARY_FORMS(cDiv, L9EPnnn, CDivEP, CDivIEP)
 PUX_RECORD(c, Div, L9HAynn, L9HAynn, L9EPnnn, 5.867, 5.867, 1.804)
 
 PUX_BINARY(zDiv, L9LAynn, Div<PuxComplex16>)

@@ -28,7 +28,7 @@ inline L4 accurate(Complex<D4> a, Complex<D4> b, Complex<D4>& y) {
     return sum == 0 ? x.plain : sum;
   };
   y = {rounded(dot(a.re, b.re, -a.im, b.im)), rounded(dot(a.im, b.re, a.re, b.im))};
-  return tiny(a) | tiny(b) | not_finite(y);
+  return tiny(a, b) | not_finite(y);
 }
 
 template <class T, bool by_conjugate> struct Mul : Binary<T> {
@@ -51,15 +51,32 @@ template <class T, bool by_conjugate> struct MulEP : Mul<T, by_conjugate> {
   using typename Mul<T, by_conjugate>::C;
   using typename Mul<T, by_conjugate>::M;
 
-  M lanes(C a, C b, C& y) const {
-    constexpr decltype(T::re) limit = sizeof(T) == 8 ? 0x1p-10 : 0x1p-20;
-    auto [value, rounded] = product(a, this->factor(b));
-    y = value;
-    return ~((limit * abs(rounded.re) < abs(y.re)) & (limit * abs(rounded.im) < abs(y.im)));
-  }
+  using Part = decltype(T::re);
+
+  M lanes(C a, C b, C& y) const { return fused(a, this->factor(b), y, least_flush_proof); }
   static constexpr bool has_slow_lanes = true;
-  M slow_lanes(C a, C b, C& y) const { return accurate(a, this->factor(b), y); }
+  M slow_lanes(C a, C b, C& y) const {
+    M rare = accurate(a, this->factor(b), y);
+    if (ExtendedEnvironment::flushes()) return rare;
+    C quick;
+    M cancels = fused(a, this->factor(b), quick, 0);
+    y = select(cancels, y, quick);
+    return rare & cancels;
+  }
   void rare(T a, T b, T& y) const { y = scalar_product(a, this->factor(b)); }
+
+ private:
+  // Flushing may take one of the products, which is less than the last bit of any part from here on.
+  static constexpr Part least_flush_proof = std::numeric_limits<Part>::min() / std::numeric_limits<Part>::epsilon();
+
+  // Returns the lanes with a part that cancels, or that is at most `least` in size.
+  static M fused(C a, C b, C& y, Part least) {
+    constexpr Part limit = sizeof(T) == 8 ? 0x1p-10 : 0x1p-20;
+    auto [value, rounded] = product(a, b);
+    y = value;
+    auto sound = [&](auto part, auto term) { return fma(all(limit), abs(term), all(least)) < abs(part); };
+    return ~(sound(y.re, rounded.re) & sound(y.im, rounded.im));
+  }
 };
 
 using CMul = Mul<PuxComplex8, false>;

@@ -13,7 +13,10 @@ struct OfParts : Function<Types<std::conditional_t<sizeof(T) == 4, PuxComplex8, 
   auto slow_lanes(Register<Z> z, Register<T>& y) const requires has_slow_lanes {
     return Real().slow_lanes(z.im, z.re, y);
   }
-  void rare(Z z, T& y) const { Real().rare(z.im, z.re, y); }
+  void rare(Z z, T& y) const {
+    if (std::isnan(z.re) && std::isnan(z.im)) z.im = z.re;  // of two NaNs the real part's comes out
+    Real().rare(z.im, z.re, y);
+  }
 };
 
 }  // namespace complex_arithmetic

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr long double pi = 0x1.921fb54442d1846ap+1L;
-
 // The ellipse through x + iy with the foci 1 and -1, for x, y > 0. None of its sums cancels (Hull, Fairgrieve and Tang,
 // 1997).
 class Ellipse {
@@ -46,13 +44,13 @@ struct Polar {
 Polar arc_cosine(long double x, long double y) {
   const long double a = std::fabs(x);
   if (std::isinf(x) || std::isinf(y)) return {qor_pux_kernel_atan2l_scalar(y, x), infinity};
-  if (x == 0) return {pi / 2, qor_pux_kernel_asinhl_scalar(y)};
+  if (x == 0) return {std::numbers::pi_v<long double> / 2, qor_pux_kernel_asinhl_scalar(y)};
   if (y == 0 && a < 1) return {qor_pux_kernel_acosl_scalar(x), 0};
-  if (y == 0 && a >= 1) return {x < 0 ? pi : 0, qor_pux_kernel_acoshl_scalar(a)};
+  if (y == 0 && a >= 1) return {x < 0 ? std::numbers::pi_v<long double> : 0, qor_pux_kernel_acoshl_scalar(a)};
   const Ellipse ellipse(a, y);
   const long double angle = a < 0.6417L * ellipse.axis() ? qor_pux_kernel_acosl_scalar(a / ellipse.axis())
                                                          : qor_pux_kernel_atan2l_scalar(ellipse.opposite(), a);
-  return {x < 0 ? pi - angle : angle, ellipse.size()};
+  return {x < 0 ? std::numbers::pi_v<long double> - angle : angle, ellipse.size()};
 }
 
 // asinh z = size + i angle, for x, y >= 0.
@@ -60,7 +58,7 @@ Polar arc_sine(long double x, long double y) {
   if (std::isinf(x) || std::isinf(y)) return {qor_pux_kernel_atan2l_scalar(y, x), infinity};
   if (y == 0) return {0, qor_pux_kernel_asinhl_scalar(x)};
   if (x == 0 && y < 1) return {qor_pux_kernel_asinl_scalar(y), 0};
-  if (x == 0 && y >= 1) return {pi / 2, qor_pux_kernel_acoshl_scalar(y)};
+  if (x == 0 && y >= 1) return {std::numbers::pi_v<long double> / 2, qor_pux_kernel_acoshl_scalar(y)};
   const Ellipse ellipse(y, x);
   const long double angle = y <= 0.9L * ellipse.axis() ? qor_pux_kernel_asinl_scalar(y / ellipse.axis())
                                                        : qor_pux_kernel_atan2l_scalar(y, ellipse.opposite());
@@ -70,20 +68,31 @@ Polar arc_sine(long double x, long double y) {
 }  // namespace
 
 PuxComplex16 qor_pux_kernel_cacos_scalar(PuxComplex16 z) {
-  auto [angle, size] = arc_cosine(z.re, std::fabs(z.im));
-  return rounded(angle, with_sign(size, -z.im));
+  const auto [x, y] = extended(z);
+  if (std::isnan(x)) return std::isinf(y) ? rounded(x, -y) : both_nans(x, y);
+  if (std::isnan(y))
+    return x == 0 ? rounded(std::numbers::pi_v<long double> / 2, -y) : rounded(y, std::isinf(x) ? infinity : y);
+  const auto [angle, size] = arc_cosine(x, std::fabs(y));
+  return rounded(angle, std::copysign(size, -y));
 }
 
 PuxComplex16 qor_pux_kernel_cacosh_scalar(PuxComplex16 z) {
-  auto [angle, size] = arc_cosine(z.re, std::fabs(z.im));
-  return rounded(size, std::isnan(size) ? size : with_sign(angle, z.im));
+  const auto [x, y] = extended(z);
+  if (std::isnan(x)) return std::isinf(y) ? rounded(infinity, x) : both_nans(x, y);
+  if (std::isnan(y)) return rounded(std::isinf(x) ? infinity : y, y);
+  const auto [angle, size] = arc_cosine(x, std::fabs(y));
+  return rounded(size, std::copysign(angle, y));
 }
 
 PuxComplex16 qor_pux_kernel_casinh_scalar(PuxComplex16 z) {
-  auto [angle, size] = arc_sine(std::fabs(z.re), std::fabs(z.im));
-  return rounded(with_sign(size, z.re), with_sign(angle, z.im));
+  const auto [x, y] = extended(z);
+  if (std::isnan(x)) return y == 0 ? rounded(x, y) : std::isinf(y) ? rounded(infinity, x) : both_nans(x, y);
+  if (std::isnan(y)) return rounded(std::isinf(x) ? x : y, y);
+  const auto [angle, size] = arc_sine(std::fabs(x), std::fabs(y));
+  return rounded(std::copysign(size, x), std::copysign(angle, y));
 }
-PuxComplex16 qor_pux_kernel_casin_scalar(PuxComplex16 z) { return turned<qor_pux_kernel_casinh_scalar>(z); }
+
+PuxComplex16 qor_pux_kernel_casin_scalar(PuxComplex16 z) { return rotated<qor_pux_kernel_casinh_scalar>(z); }
 
 namespace {
 
@@ -91,7 +100,11 @@ namespace {
 struct EllipseInPairs {
   Pair<D4> x, opposite, size;  // the angle's adjacent and opposite sides, and the inverse hyperbolic cosine of the axis
 
-  EllipseInPairs(D4 a, D4 b) : x{in_range(a, b), D4{}} {
+  L4 rare;
+
+  explicit EllipseInPairs(Complex<D4> z) : rare(extreme(z) | ((abs(z.re) == 1) & (z.im == 0))) {
+    auto [a, b] = harmless<D4>({abs(z.re), abs(z.im)}, rare);
+    x = exactly(a);
     Pair<D4> one = {all(1.0), D4{}}, square = two_product(b, b), plus = x + one, minus = x - one;
     L4 inside = a < 1;
     minus = select(inside, -minus, minus);
@@ -105,22 +118,22 @@ struct EllipseInPairs {
   }
 };
 
-Complex<Pair<D4>> acos_in_pairs(Complex<D4> z) {
-  EllipseInPairs ellipse(abs(z.re), abs(z.im));
-  return {angle(ellipse.opposite, times_sign(ellipse.x, z.re)), -times_sign(ellipse.size, z.im)};
+Unrounded acos_in_pairs(Complex<D4> z) {
+  auto [x, opposite, size, rare] = EllipseInPairs(z);
+  return {angle(opposite, times_sign(x, z.re)), -times_sign(size, z.im), rare};
 }
-Complex<Pair<D4>> acosh_in_pairs(Complex<D4> z) {
-  EllipseInPairs ellipse(abs(z.re), abs(z.im));
-  return {ellipse.size, times_sign(angle(ellipse.opposite, times_sign(ellipse.x, z.re)), z.im)};
+Unrounded acosh_in_pairs(Complex<D4> z) {
+  auto [x, opposite, size, rare] = EllipseInPairs(z);
+  return {size, times_sign(angle(opposite, times_sign(x, z.re)), z.im), rare};
 }
-Complex<Pair<D4>> asinh_in_pairs(Complex<D4> z) {
-  EllipseInPairs ellipse(abs(z.im), abs(z.re));
-  return {times_sign(ellipse.size, z.re), times_sign(angle(ellipse.x, ellipse.opposite), z.im)};
+Unrounded asinh_in_pairs(Complex<D4> z) {
+  auto [x, opposite, size, rare] = EllipseInPairs({z.im, z.re});
+  return {times_sign(size, z.re), times_sign(angle(x, opposite), z.im), rare};
 }
 
 }  // namespace
 
-PUX_FROM_PAIRS(Acosh, qor_pux_kernel_cacosh_scalar, acosh_in_pairs, 900.0)
-PUX_FROM_PAIRS(Asinh, qor_pux_kernel_casinh_scalar, asinh_in_pairs, 900.0)
-PUX_FROM_PAIRS(Acos, qor_pux_kernel_cacos_scalar, acos_in_pairs, 900.0)
-PUX_FROM_PAIRS(Asin, qor_pux_kernel_casin_scalar, turned<asinh_in_pairs>, 924.123)
+PUX_PER_ELEMENT(Acosh, Silent, qor_pux_kernel_cacosh_scalar, acosh_in_pairs, 900.0)
+PUX_PER_ELEMENT(Asinh, Silent, qor_pux_kernel_casinh_scalar, asinh_in_pairs, 900.0)
+PUX_PER_ELEMENT(Acos, Silent, qor_pux_kernel_cacos_scalar, acos_in_pairs, 900.0)
+PUX_PER_ELEMENT(Asin, Silent, qor_pux_kernel_casin_scalar, rotated<asinh_in_pairs>, 924.123)

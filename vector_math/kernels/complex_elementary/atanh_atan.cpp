@@ -3,11 +3,14 @@
 
 // ln(|1 + z|^2/|1 - z|^2)/4 + i (arg(1 + z) - arg(1 - z))/2
 PuxComplex16 qor_pux_kernel_catanh_scalar(PuxComplex16 z) {
-  constexpr double little = 0.03, half_pi = 0x1.921fb54442d18p+0;
-  const long double x = z.re, y = z.im;
-  if (std::isinf(x) || std::isinf(y))
-    return rounded(std::isnan(x) ? 0 : std::copysign(0, x), std::isnan(y) ? y : std::copysign(half_pi, y));
+  constexpr double little = 0.03;
+  const auto [x, y] = extended(z);
+  if (std::isinf(x) || std::isinf(y)) {
+    const long double angle = qor_pux_kernel_atanl_scalar(std::isnan(y) ? y : std::copysign(infinity, y));
+    return rounded(std::isnan(x) ? 0 : std::copysign(0, x), angle);
+  }
   if (x == 0) return rounded(x, qor_pux_kernel_atanl_scalar(y));
+  if (std::isnan(x) || std::isnan(y)) return both_nans(x, y);
   if (y == 0 && std::fabs(x) <= 1) return rounded(qor_pux_kernel_atanhl_scalar(x), y);
 
   const long double cosine = (1 - x * x) - y * y;
@@ -22,18 +25,19 @@ PuxComplex16 qor_pux_kernel_catanh_scalar(PuxComplex16 z) {
   return rounded(size, angle * 0.5L);
 }
 
-PuxComplex16 qor_pux_kernel_catan_scalar(PuxComplex16 z) { return turned<qor_pux_kernel_catanh_scalar>(z); }
+PuxComplex16 qor_pux_kernel_catan_scalar(PuxComplex16 z) { return rotated<qor_pux_kernel_catanh_scalar>(z); }
 
 namespace {
 
-Complex<Pair<D4>> atanh_in_pairs(Complex<D4> z) {
-  D4 a = abs(z.re), b = abs(z.im);
-  Pair<D4> x = {in_range(a, b), D4{}}, one = {all(1.0), D4{}}, less = one - x, square = two_product(b, b);
+Unrounded atanh_in_pairs(Complex<D4> z) {
+  L4 rare = extreme(z) | ((abs(z.re) == 1) & (z.im == 0));
+  auto [a, b] = harmless<D4>({abs(z.re), abs(z.im)}, rare);
+  Pair<D4> x = exactly(a), one = exactly(1.0), less = one - x, square = two_product(b, b);
   Pair<D4> size = ln_of_one_plus(x * 4 / (less * less + square)) * 0.25;
-  return {times_sign(size, z.re), times_sign(angle(Pair<D4>{b, D4{}}, (less * (one + x) - square) * 0.5) * 0.5, z.im)};
+  return {times_sign(size, z.re), times_sign(angle(exactly(b), (less * (one + x) - square) * 0.5) * 0.5, z.im), rare};
 }
 
 }  // namespace
 
-PUX_FROM_PAIRS(Atanh, qor_pux_kernel_catanh_scalar, atanh_in_pairs, 600.0)
-PUX_FROM_PAIRS(Atan, qor_pux_kernel_catan_scalar, turned<atanh_in_pairs>, 600.0)
+PUX_PER_ELEMENT(Atanh, Silent, qor_pux_kernel_catanh_scalar, atanh_in_pairs, 600.0)
+PUX_PER_ELEMENT(Atan, Silent, qor_pux_kernel_catan_scalar, rotated<atanh_in_pairs>, 600.0)

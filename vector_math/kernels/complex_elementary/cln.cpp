@@ -1,16 +1,27 @@
 // ln z = ln |z| + i arg z of complex floats.
 #include "complex_logarithm_tables.h"
-#include "vector_math/kernels/complex_elementary/complex_scalar.h"
+#include "vector_math/kernels/complex_elementary/logarithm_pairs.h"
 #include "vector_math/kernels/inverse_trigonometric/satan2.h"
 
 namespace {
 
+constexpr double reach_of_one = 0.03;  // how far from 1 the polynomials in |z|^2 - 1 serve
+
+// ln(1 + d) there, as high accuracy and all rare elements have it.
+template <class V> V ln_near_one(V d) {
+  return d * polynomial(d, -0x1.002f5040e29d7p-2, 0x1.5584a45eeef6fp-2, -0x1.fffffd7f0886ap-2, 0x1.ffffff513801bp-1);
+}
+
 // Of eight elements: |z|^2 in double precision, where the squares are exact, and |z|^2 - 1 with the bits that count
 // near 1.
 struct Norm {
-  D4 value, beyond_one;
-  Norm(D4 x, D4 y) : value(fma(x, x, y * y)), beyond_one((max(x * x, y * y) - 1) + min(x * x, y * y)) {}
-  L4 near_one() const { return abs(value - 1) <= 0.03; }
+  D4 value;
+  L4 near_one;
+  D4 beyond_one;  // 0 unless near one: powers of a large number would overflow
+  Norm(D4 x, D4 y)
+      : value(fma(x, x, y * y)),
+        near_one(abs(value - 1) <= reach_of_one),
+        beyond_one(only(near_one, (max(x * x, y * y) - 1) + min(x * x, y * y))) {}
 };
 struct Norms {
   Norm low, high;
@@ -25,24 +36,30 @@ struct Norms {
 // Each accuracy has a logarithm for norms near one and another for all others.
 template <class Method> struct Ln : Unary<PuxComplex8> {
   using Environment = MixedEnvironment;
-  using Angle = typename Method::Angle;
 
   I8 lanes(Complex<F8> z, Complex<F8>& y) const {
     y.re = size(z);
     return Method::angle(z, y.im);
   }
-  // Those with a part that is zero.
+  // On the axes every accuracy is high. Moduli near 1 are left to rare().
   static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(Complex<F8> z, Complex<F8>& y) const {
-    y.re = size(z);
-    return Angle().slow_lanes(z.im, z.re, y.im) | (outside(max(abs(z.re), abs(z.im)), 0x1p-125f, most) < 0);
+    I8 rare = evaluate<ln_on_axis>(y, z);
+    return rare | (abs(y.re) < float(reach_of_one));
   }
-  void rare(PuxComplex8 z, PuxComplex8& y) const { take(qor_pux_kernel_clog_scalar(widened(z)), y); }
+  void rare(PuxComplex8 z, PuxComplex8& y) const {
+    const PuxComplex16 wide = widened(z);
+    PuxComplex16 log = qor_pux_kernel_clog_scalar(wide);
+    const double a = wide.re * wide.re, b = wide.im * wide.im;
+    if (std::islessequal(std::fabs((a + b) - 1), reach_of_one))
+      log.re = 0.5 * ln_near_one((std::max(a, b) - 1) + std::min(a, b));
+    y = narrowed_to<PuxComplex8>(log);
+  }
 
  private:
   static F8 size(Complex<F8> z) {
     Norms norms(z);
-    I8 near_one = low_words(norms.low.near_one(), norms.high.near_one());
+    I8 near_one = low_words(norms.low.near_one, norms.high.near_one);
     return 0.5f * (near_one ? Method::near_one(norms) : Method::any(norms));
   }
 };
@@ -67,13 +84,14 @@ struct FromTable {
 
 struct HA : FromTable {
   using Angle = SAtan2HA;
-  static I8 angle(Complex<F8> z, F8& y) { return Angle().lanes(z.im, z.re, y); }
+  static I8 angle(Complex<F8> z, F8& y) {
+    I8 rare = Angle().lanes(z.im, z.re, y);
+    // Flushing takes the corrections, down to 2^-8 ulp, from a tiny y or y/x.
+    I8 tiny = abs(z.im) < 0x1p-94f * max(abs(z.re), all(1.0f));
+    return bits(tiny) && ExtendedEnvironment::flushes() ? rare | tiny : rare;
+  }
   static F8 near_one(const Norms& norms) {
-    return norms.each([](const Norm& norm) {
-      D4 d = norm.beyond_one;
-      return d *
-             polynomial(d, -0x1.002f5040e29d7p-2, 0x1.5584a45eeef6fp-2, -0x1.fffffd7f0886ap-2, 0x1.ffffff513801bp-1);
-    });
+    return norms.each([](const Norm& norm) { return ln_near_one(norm.beyond_one); });
   }
 };
 

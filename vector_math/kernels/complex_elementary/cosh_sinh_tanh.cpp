@@ -8,41 +8,49 @@ double minus(double x) { return std::isnan(x) ? std::fabs(x) : -x; }
 
 }  // namespace
 
+// cosh x cos y + i sinh x sin y
 PuxComplex16 qor_pux_kernel_ccosh_scalar(PuxComplex16 z) {
-  const long double x = z.re, y = z.im;
-  if (x == 0) {
-    const long double factor = std::isfinite(y) ? qor_pux_kernel_sinl_scalar(y)
-                               : std::isinf(y)  ? std::copysign(1, y)
-                                                : -1;
-    return rounded(qor_pux_kernel_cosl_scalar(y), x * factor);
+  const auto [x, y] = extended(z);
+  if (!std::isfinite(y)) {
+    const long double nan = qor_pux_kernel_sinl_scalar(y);
+    if (x == 0) return rounded(nan, std::isnan(y) || y < 0 ? -x : x);
+    return rounded(std::isfinite(x) ? nan : qor_pux_kernel_coshl_scalar(x), nan);
   }
-  if (y == 0) return rounded(qor_pux_kernel_coshl_scalar(x), std::isnan(x) ? y : y * std::copysign(1, x));
-  if (std::isinf(x) && !std::isfinite(y)) return rounded(infinity, not_a_number);
+  if (y == 0) return rounded(qor_pux_kernel_coshl_scalar(saturated(x)), std::isnan(x) ? y : y * std::copysign(1, x));
+  if (x == 0) return rounded(qor_pux_kernel_cosl_scalar(y), x * qor_pux_kernel_sinl_scalar(y));
+  if (std::isnan(x)) return rounded(x, x);
   const auto [sinh, cosh] = sinh_cosh(x);
   const auto [sin, cos] = sin_cos(y);
   return rounded(cosh * cos, sinh * sin);
 }
 
+// sinh x cos y + i cosh x sin y
 PuxComplex16 qor_pux_kernel_csinh_scalar(PuxComplex16 z) {
-  const long double x = z.re, y = z.im;
+  const auto [x, y] = extended(z);
+  if (!std::isfinite(y)) {
+    const long double nan = qor_pux_kernel_sinl_scalar(y);
+    return rounded(std::isfinite(x) && x != 0 ? nan : x, nan);
+  }
   if (y == 0) return rounded(qor_pux_kernel_sinhl_scalar(x), y);
-  if (!std::isfinite(y) && (x == 0 || std::isinf(x))) return rounded(x, not_a_number);
   if (x == 0) return rounded(x * qor_pux_kernel_cosl_scalar(y), qor_pux_kernel_sinl_scalar(y));
+  if (std::isnan(x)) return rounded(x, x);
   const auto [sinh, cosh] = sinh_cosh(x);
   const auto [sin, cos] = sin_cos(y);
   return rounded(sinh * cos, cosh * sin);
 }
 
+// Kahan's form, in which nothing cancels: (sinh x cosh x + i sin y cos y)/(sinh^2 x + cos^2 y).
 PuxComplex16 qor_pux_kernel_ctanh_scalar(PuxComplex16 z) {
-  const long double x = z.re, y = z.im;
-  if (std::isnan(x)) return rounded(x, y == 0 ? y : x);
+  const auto [x, y] = extended(z);
+  if (std::isnan(x)) return y == 0 ? rounded(x, y) : both_nans(x, y);
   if (std::isinf(x) && !std::isfinite(y)) return rounded(std::copysign(1, x), std::isinf(y) ? std::copysign(0, y) : 0);
   if (x == 0 || !std::isfinite(y)) {
     const long double tangent = qor_pux_kernel_tanl_scalar(y);
     return rounded(std::isfinite(y) ? x : tangent, tangent);
   }
-  const auto [sinh, cosh] = sinh_cosh(std::clamp(x, -1000.0L, 1000.0L));  // no result changes beyond
   const auto [sin, cos] = sin_cos(y);
+  if (std::isinf(x)) return rounded(std::copysign(1, x), std::copysign(0, cos * sin));
+  const auto [sinh, cosh] = sinh_cosh(saturated(x));
   const long double divisor = cos * cos + sinh * sinh;
   return rounded(sinh * cosh / divisor, cos * sin / divisor);
 }
@@ -52,33 +60,43 @@ PuxComplex16 qor_pux_kernel_csin_scalar(PuxComplex16 z) {
   auto [re, im] = qor_pux_kernel_csinh_scalar({minus(z.im), z.re});
   return {im, minus(re)};
 }
-PuxComplex16 qor_pux_kernel_ctan_scalar(PuxComplex16 z) { return turned<qor_pux_kernel_ctanh_scalar>(z); }
+PuxComplex16 qor_pux_kernel_ctan_scalar(PuxComplex16 z) { return rotated<qor_pux_kernel_ctanh_scalar>(z); }
 
 namespace {
 
-Complex<Pair<D4>> cosh_in_pairs(Complex<D4> z) {
+// The four real functions of an argument's parts.
+struct Factors {
+  Pair<D4> sinh, cosh, sin, cos;
+};
+Factors factors(Complex<D4> z) {
   auto [sinh, cosh] = sinh_cosh(z.re);
   auto [sin, cos] = sin_cos(z.im);
-  return {cosh * cos, sinh * sin};
+  return {sinh, cosh, sin, cos};
 }
-Complex<Pair<D4>> sinh_in_pairs(Complex<D4> z) {
-  auto [sinh, cosh] = sinh_cosh(z.re);
-  auto [sin, cos] = sin_cos(z.im);
-  return {sinh * cos, cosh * sin};
+
+Unrounded cosh_in_pairs(Complex<D4> z) {
+  L4 rare = beyond_exponentials(z);
+  auto [sinh, cosh, sin, cos] = factors(harmless(z, rare));
+  return {cosh * cos, sinh * sin, rare};
 }
-Complex<Pair<D4>> tanh_in_pairs(Complex<D4> z) {
-  auto [sinh, cosh] = sinh_cosh(z.re);
-  auto [sin, cos] = sin_cos(z.im);
+Unrounded sinh_in_pairs(Complex<D4> z) {
+  L4 rare = beyond_exponentials(z);
+  auto [sinh, cosh, sin, cos] = factors(harmless(z, rare));
+  return {sinh * cos, cosh * sin, rare};
+}
+Unrounded tanh_in_pairs(Complex<D4> z) {
+  L4 rare = beyond_exponentials(z, largest_exponent / 2);  // sinh x is squared
+  auto [sinh, cosh, sin, cos] = factors(harmless(z, rare));
   Pair<D4> divisor = sinh * sinh + cos * cos;
-  return {sinh * cosh / divisor, cos * sin / divisor};
+  return {sinh * cosh / divisor, cos * sin / divisor, rare};
 }
-Complex<Pair<D4>> cos_in_pairs(Complex<D4> z) { return cosh_in_pairs({-z.im, z.re}); }
+Unrounded cos_in_pairs(Complex<D4> z) { return cosh_in_pairs({-z.im, z.re}); }
 
 }  // namespace
 
-PUX_FROM_PAIRS(Cosh, qor_pux_kernel_ccosh_scalar, cosh_in_pairs, 500.0)
-PUX_FROM_PAIRS(Sinh, qor_pux_kernel_csinh_scalar, sinh_in_pairs, 500.0)
-PUX_FROM_PAIRS(Tanh, qor_pux_kernel_ctanh_scalar, tanh_in_pairs, 500.0)
-PUX_FROM_PAIRS(Cos, qor_pux_kernel_ccos_scalar, cos_in_pairs, 500.0)
-PUX_FROM_PAIRS(Sin, qor_pux_kernel_csin_scalar, turned<sinh_in_pairs>, 500.0)
-PUX_FROM_PAIRS(Tan, qor_pux_kernel_ctan_scalar, turned<tanh_in_pairs>, 500.0)
+PUX_PER_ELEMENT(Cosh, Reporting, qor_pux_kernel_ccosh_scalar, cosh_in_pairs, 500.0)
+PUX_PER_ELEMENT(Sinh, Reporting, qor_pux_kernel_csinh_scalar, sinh_in_pairs, 500.0)
+PUX_PER_ELEMENT(Tanh, Silent, qor_pux_kernel_ctanh_scalar, tanh_in_pairs, 500.0)
+PUX_PER_ELEMENT(Cos, Reporting, qor_pux_kernel_ccos_scalar, cos_in_pairs, 500.0)
+PUX_PER_ELEMENT(Sin, Reporting, qor_pux_kernel_csin_scalar, rotated<sinh_in_pairs>, 500.0)
+PUX_PER_ELEMENT(Tan, Silent, qor_pux_kernel_ctan_scalar, rotated<tanh_in_pairs>, 500.0)

@@ -1,14 +1,21 @@
 // e^z = e^x (cos y + i sin y) of complex numbers z = x + iy.
-#include "vector_math/kernels/complex_elementary/complex_scalar.h"
+#include "vector_math/kernels/complex_elementary/pairs.h"
 #include "vector_math/kernels/exponential/dexp.h"
 #include "vector_math/kernels/trigonometric/dsine.h"
 
 PuxComplex16 qor_pux_kernel_cexp_scalar(PuxComplex16 z) {
-  const long double x = z.re, y = z.im, size = qor_pux_kernel_expl_scalar(x);
+  const auto [x, y] = extended(z);
+  if (!std::isfinite(y)) {
+    if (std::isnan(x)) return rounded(x, x);
+    if (x == infinity) return rounded(x, qor_pux_kernel_sinl_scalar(y));
+    if (x == -infinity) return rounded(0, std::isnan(y) ? 0 : std::copysign(0, y));
+    const double nan = z.im * 0;  // an invalid operation for an infinity
+    return {nan, nan};
+  }
+
+  const long double size = qor_pux_kernel_expl_scalar(saturated(x));
   if (y == 0) return rounded(size, y);
   if (x == 0) return rounded(qor_pux_kernel_cosl_scalar(y), qor_pux_kernel_sinl_scalar(y));
-  if (std::isinf(x) && !std::isfinite(y))
-    return x > 0 ? rounded(size, not_a_number) : rounded(0, std::isnan(y) ? 0 : std::copysign(0, y));
   long double sine, cosine;
   qor_pux_kernel_sincosl_scalar(y, &sine, &cosine);
   return rounded(size * cosine, size * sine);
@@ -20,12 +27,17 @@ template <class T> struct Exp : Unary<T> {
   static constexpr const char* name = sizeof(T) == 8 ? "vcExp" : "vzExp";
   using Environment = MixedEnvironment;
 
-  int rare(T z, T& y) const { return take(qor_pux_kernel_cexp_scalar(widened(z)), y), status(y, z); }
+  int rare(T z, T& y) const {
+    y = narrowed_to<T>(qor_pux_kernel_cexp_scalar(widened(z)));
+    if (z.re == INFINITY && std::isinf(z.im)) y.im = raise_invalid<decltype(y.im)>();  // the routine raises no flag
+    return overflow_status(y, z);
+  }
 };
 
 struct CExp : Exp<PuxComplex8> {
-  static I8 rare_lanes(Complex<F8> z, float largest) { return beyond(z.re, largest) | ~(abs(z.im) <= most_im); }
   static constexpr float most_im = 10000;
+
+  int rare(PuxComplex8 z, PuxComplex8& y) const { return Exp::rare(as_read(z), y); }
 
   // e^iy in double precision, taken to its result by `power` together with x, and rounded.
   template <class Power> static Complex<F8> of_angle(Complex<F8> z, Power power) {
@@ -51,31 +63,36 @@ struct CExp : Exp<PuxComplex8> {
 
 // Largest error found: 0.61 ulp.
 struct CExpHA : CExp {
+  static constexpr float most_re = 0x1.6232aep+9f;  // up to here e^x is a normal double
   I8 lanes(Complex<F8> z, Complex<F8>& y) const {
-    y = of_angle(z, [](Complex<D4> unit, D4 x) -> Complex<D4> {
+    I8 rare = beyond(z.re, most_re) | beyond(z.im, most_im);
+    y = of_angle(harmless(z, rare), [](Complex<D4> unit, D4 x) -> Complex<D4> {
       D4 size;
       DExpLA().lanes(x, size);
       return {size * unit.re, size * unit.im};
     });
-    return rare_lanes(z, 0x1.62e42ep+6f);  // where overflow begins
+    return rare | (I8(z.re) > I8(all(0x1.62e42ep+6f)));  // where overflow begins
   }
   // What the doubles of lanes() can hold is right already.
   int rare(PuxComplex8 z, PuxComplex8& y) const {
-    if (std::fabs(z.re) < 0x1.6232bp+9f && std::fabs(z.im) <= most_im) return status(y, z);
-    return Exp::rare(z, y);
+    if (std::islessequal(std::fabs(z.re), most_re) && std::islessequal(std::fabs(z.im), most_im))
+      return overflow_status(y, as_read(z));
+    return CExp::rare(z, y);
   }
 };
 
 // Largest error found: 1.7 ulp.
 struct CExpLA : CExp {
   I8 lanes(Complex<F8> z, Complex<F8>& y) const {
+    I8 rare = beyond(z.re, 0x1.5d589ep+6f) | beyond(z.im, most_im);
+    z = harmless(z, rare);
     F8 t = fma(z.re, all(0x1.715476p+7f), all(to_integer_f)), n = t - to_integer_f;
     F8 r = fma(-n, all(-0x1.bd0106p-20f), fma(-n, all(0x1.63p-8f), z.re));
     auto [head, rest] = rows(exp2f_128, I8(t) & 127);
     F8 size = scale<7>(head + fma(head, fma(r * r, all(0.5f), r), rest), I8(t));
     Complex<F8> unit = of_angle(z, [](Complex<D4> unit, D4) { return unit; });
     y = {size * unit.re, size * unit.im};
-    return rare_lanes(z, 0x1.5d589ep+6f);
+    return rare;
   }
 };
 
@@ -83,6 +100,9 @@ struct CExpLA : CExp {
 // their products are exact. No operation is fused.
 struct ZExpHA : Exp<PuxComplex16> {
   L4 lanes(Complex<D4> z, Complex<D4>& y) const {
+    constexpr double most = 0x1.fffffffffffffp+8;
+    L4 rare = beyond(z.re, most) | beyond(z.im, most);
+    z = harmless(z, rare);
     D4 t = z.re * 0x1.71547652b82fep+6 + to_integer, n = t - to_integer;
     D4 r = (z.re - n * 0x1.62e42fefap-7) - n * 0x1.cf79abc9e3b3ap-46;
     D4 growth = 0x1.5555555558fccp-5 + r * (0x1.111123aaf20d3p-7 + r * 0x1.6c16a1c2a3ffdp-10);
@@ -100,9 +120,11 @@ struct ZExpHA : Exp<PuxComplex16> {
     // A subnormal imaginary part is rounded only once: the head's product with any power of two is exact.
     D4 product = e.head * s.head, head = D4(L4(product) >> 32 << 32);
     D4 rest = (e.head * s.rest + (e.rest * s.head + e.rest * s.rest)) - (head - product), scale = octaves * 0x1p-100;
-    y = {octaves * (((e.rest * c.head + e.rest * c.rest) + e.head * c.rest) + e.head * c.head),
-         D4(L4(scale * head + scale * rest) ^ sign_bit(z.im))};
-    return ~(abs(z.re) < 512) | ~(abs(z.im) < 512);
+    D4 im = scale * head + scale * rest;
+    // But flushing may take the second term from a normal sum.
+    if (bits(scale * rest == 0) && ExtendedEnvironment::flushes()) im = scale * (head + rest);
+    y = {octaves * (((e.rest * c.head + e.rest * c.rest) + e.head * c.rest) + e.head * c.head), times_sign(im, z.im)};
+    return rare;
   }
 
  private:
@@ -135,6 +157,14 @@ struct ZExpHA : Exp<PuxComplex16> {
   }
 };
 
+// The dense kernel leaves the NaN of an infinite argument as the routine gives it.
+struct DenseZExpHA : ZExpHA {
+  int rare(PuxComplex16 z, PuxComplex16& y) const {
+    y = qor_pux_kernel_cexp_scalar(z);
+    return overflow_status(y, z);
+  }
+};
+
 // Alone among all kernels, its strided form reports under a name of its own.
 struct ZExpIHA : ZExpHA {
   static constexpr char name[] = "vzExpI";
@@ -143,20 +173,27 @@ struct ZExpIHA : ZExpHA {
 // Largest error found: 1.9 ulp.
 struct ZExpLA : Exp<PuxComplex16> {
   L4 lanes(Complex<D4> z, Complex<D4>& y) const {
-    return evaluate(z, near_steps(abs(z.im)), y) | ~(abs(z.im) <= few_steps);
+    L4 rare = beyond(z.re, most_re) | beyond(z.im, few_steps);
+    z = harmless(z, rare);
+    y = of_angle(z, near_steps(abs(z.im)));
+    return rare;
   }
   static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(Complex<D4> z, Complex<D4>& y) const {
-    return evaluate(z, reduced(abs(z.im)), y) | beyond(z.im, std::numeric_limits<double>::max());
+    L4 rare = beyond(z.re, most_re) | beyond(z.im, std::numeric_limits<double>::max());
+    z = harmless(z, rare);
+    y = of_angle(z, reduced(abs(z.im)));
+    return rare;
   }
 
  private:
-  static L4 evaluate(Complex<D4> z, const Angle<D4>& angle, Complex<D4>& y) {
+  static constexpr double most_re = 0x1.6232affffffffp+9;  // up to here e^x is a normal number
+
+  static Complex<D4> of_angle(Complex<D4> z, const Angle<D4>& angle) {
     D4 size;
-    L4 rare = DExpHA().lanes(z.re, size);
+    DExpHA().lanes(z.re, size);
     D4 sine = sine_near<Order::unfused>(angle, 0), cosine = sine_near<Order::both>(angle, 1);
-    y = {size * cosine, size * D4(L4(sine) ^ sign_bit(z.im))};
-    return rare;
+    return {size * cosine, size * times_sign(sine, z.im)};
   }
 };
 
@@ -167,8 +204,5 @@ PUX_UNARY(cExp, L9HAynn, CExpHA)
 PUX_RECORD(c, Exp, L9LAynn, L9HAynn, L9LAynn, 6.0, 8.0, 6.0)
 
 PUX_UNARY(zExp, L9LAynn, ZExpLA)
-PUX_KERNEL(zExp, L9HAynn, (int n, const PuxComplex16* a, PuxComplex16* r),
-           (Kernel<ZExpHA, Dense>::run(n, {}, {a}, {r})),
-           (int n, const PuxComplex16* a, int inca, PuxComplex16* r, int incr),
-           (Kernel<ZExpIHA, Strided>::run(n, {}, {a, inca}, {r, incr})), inca == 1 && incr == 1, (n, a, r))
+PUX_UNARY_FORMS(zExp, L9HAynn, Extended<DenseZExpHA>, ZExpIHA)
 PUX_RECORD(z, Exp, L9LAynn, L9HAynn, L9LAynn, 12.0, 24.0, 12.0)

@@ -50,14 +50,22 @@ struct Octaves {
   }
 };
 
+// Up to here e^-x times a moderate sine is a normal number, and so is the last bit of that product in two parts.
+constexpr double largest_exponent = 512;
+
+// The lanes that exp(x) or sinh_cosh(x), together with sin_cos(y), can't do.
+inline L4 beyond_exponentials(Complex<D4> z, double largest_x = largest_exponent) {
+  return extreme(z.re, {moderate.least, largest_x}) | extreme(z.im, {moderate.least, few_steps});
+}
+
 inline Pair<D4> exp(D4 x) {
-  Octaves octaves(abs(x) <= 700 ? x : all(double(NAN)));
+  Octaves octaves(x);
   Pair<D4> power = Octaves::half_power(L4(octaves.steps)) * 2;
   return octaves.remainder.beyond(power, power);
 }
 
 inline Both<Pair<D4>> sinh_cosh(D4 x) {
-  Octaves octaves(up_to(700, abs(x)));
+  Octaves octaves(abs(x));
   Pair<D4> up = Octaves::half_power(L4(octaves.steps)), down = Octaves::half_power(-L4(octaves.steps));
   Pair<D4> sinh = up - down, cosh = up + down;
   return {times_sign(octaves.remainder.beyond(sinh, cosh), x), octaves.remainder.beyond(cosh, sinh)};
@@ -65,7 +73,7 @@ inline Both<Pair<D4>> sinh_cosh(D4 x) {
 
 // From the nearest 1/512 turn.
 inline Both<Pair<D4>> sin_cos(D4 x) {
-  auto [steps, r, rest] = near_steps(up_to(few_steps, abs(x)));
+  auto [steps, r, rest] = near_steps(abs(x));
   D4 square = r * r;
   Remainder remainder = {r, rest, r * square * polynomial(square, -1.0 / 5040, 1.0 / 120, -1.0 / 6),
                          fma(-r, rest, square * polynomial(square, -1.0 / 720, 1.0 / 24, -1.0 / 2))};

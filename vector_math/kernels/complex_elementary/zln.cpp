@@ -1,6 +1,6 @@
 // ln z = ln |z| + i arg z of complex doubles.
 #include "complex_logarithm_tables.h"
-#include "vector_math/kernels/complex_elementary/complex_scalar.h"
+#include "vector_math/kernels/complex_elementary/logarithm_pairs.h"
 #include "vector_math/kernels/inverse_trigonometric/datan2.h"
 #include "vector_math/two_part.h"
 
@@ -59,27 +59,25 @@ template <class Method> struct Ln : Unary<PuxComplex16> {
   using Angle = typename Method::Angle;
 
   L4 lanes(Complex<D4> z, Complex<D4>& y) const {
-    y.re = size(z);
+    L4 rare = either_outside(z.im, z.re, least, most);
+    z = harmless(z, rare);
+    Norm norm(z);
+    L4 near_one = norm.near_one();
+    auto [beyond_one, rest] = norm.beyond_one();
+    D4 d = only(near_one, beyond_one);  // powers of a large number would overflow
+    y.re = 0.5 * (near_one ? d + fma(d * d, Method::near_one(d), rest) : Method::any(norm));
     Angle().lanes(z.im, z.re, y.im);
-    return either_outside(z.im, z.re, least, most);
+
+    // Flushing takes the second part from a tiny number in two parts. Only then is this product 0.
+    return rare | ((near_one ? d : Method::least_in_two_parts(norm, y.im)) * 0x1p-64 == 0);
   }
-  // Those with a part that is zero.
+  // On the axes every accuracy is high.
   static constexpr bool has_slow_lanes = true;
-  L4 slow_lanes(Complex<D4> z, Complex<D4>& y) const {
-    y.re = size(z);
-    return Angle().slow_lanes(z.im, z.re, y.im) | (outside(max(abs(z.re), abs(z.im)), least, most) < 0);
-  }
-  void rare(PuxComplex16 z, PuxComplex16& y) const {
-    y = qor_pux_kernel_clog_scalar({z.re * 1.0, z.im * 1.0});  // the products flush what the mode flushes
-  }
+  L4 slow_lanes(Complex<D4> z, Complex<D4>& y) const { return evaluate<ln_on_axis>(y, z); }
+  void rare(PuxComplex16 z, PuxComplex16& y) const { y = qor_pux_kernel_clog_scalar(as_read(z)); }
 
  private:
   static constexpr double least = 0x1p-500, most = 0x1.fffffffffffffp+499;
-  static D4 size(Complex<D4> z) {
-    Norm norm(z);
-    auto [d, rest] = norm.beyond_one();
-    return 0.5 * (norm.near_one() ? d + fma(d * d, Method::near_one(d), rest) : Method::any(norm));
-  }
 };
 
 template <D4 curve(D4)> struct FromTable {
@@ -102,6 +100,7 @@ D4 curve_ha(D4 r) {
 }
 struct HA : FromTable<curve_ha> {
   using Angle = DAtan2HA;
+  static D4 least_in_two_parts(const Norm& norm, D4 angle) { return min(norm.rounded(), abs(angle)); }
   static D4 near_one(D4 d) {
     return polynomial(d, 0x1.7820e9766e2bp-4, -0x1.9d5cf64c0cd03p-4, 0x1.c71826ba0ddf7p-4, -0x1.fffc27495ce53p-4,
                       0x1.24924a446d63p-3, -0x1.555556314a98ep-3, 0x1.9999999955b1dp-3, -0x1.ffffffffd7e87p-3,
@@ -115,6 +114,7 @@ D4 curve_la(D4 r) {
 }
 struct LA : FromTable<curve_la> {
   using Angle = DAtan2LA;
+  static D4 least_in_two_parts(const Norm& norm, D4) { return norm.rounded(); }
   static D4 near_one(D4 d) {
     return polynomial(d, -0x1.9d43ee94fe2fcp-4, 0x1.cac65688071e1p-4, -0x1.fffc5bb8bc335p-4, 0x1.2490ad3e330cbp-3,
                       -0x1.5555561f1e3e6p-3, 0x1.99999a2d22d18p-3, -0x1.ffffffffdc885p-3, 0x1.555555554c16cp-2,
@@ -124,6 +124,7 @@ struct LA : FromTable<curve_la> {
 
 struct EP {
   using Angle = DAtan2EP;
+  static D4 least_in_two_parts(const Norm&, D4) { return all(1.0); }
   static D4 near_one(D4 d) {
     return polynomial(d, -0x1.570ed54c3decep-3, 0x1.9b52e67c4d001p-3, -0x1.ffff296d2991fp-3, 0x1.5555025388a5ep-2,
                       -0x1.000000065cc63p-1);
