@@ -72,22 +72,37 @@ TYPED_TEST(Arithmetic, IntegerAndFraction) {
 
 TYPED_TEST(Arithmetic, SignsAndSums) {
   using T = TypeParam;
-  one<T>("Abs", [](Real x) { return abs(x); }, exact, {{{-0.0}, {0}}, {{-least<T>}, {least<T>}}});
+  verify<T>({.name = named<T>("Abs"),
+             .reference = [](Real x) { return abs(x); },
+             .ranges = numbers,
+             .bounds = exact,
+             .listed = {{{-0.0}, {0}}, {{-least<T>}, {least<T>}}},
+             .copies_nans = true});
   one<T>("Sqr", [](Real x) { return Real(x * x); }, rounded, {{{-largest<T>}, {INFINITY}}, {{-0.0}, {0}}});
-  two<T>("CopySign", [](Real a, Real b) { return b < 0 ? Real(-abs(a)) : abs(a); }, exact,
-         {{{3, -0.0}, {-3}}, {{-3, 0}, {3}}, {{3, -INFINITY}, {-3}}});
+  verify<T, 2>({.name = named<T>("CopySign"),
+                .reference = [](Real a, Real b) { return b < 0 ? Real(-abs(a)) : abs(a); },
+                .ranges = pairs,
+                .bounds = exact,
+                .listed = {{{3, -0.0}, {-3}}, {{-3, 0}, {3}}, {{3, -INFINITY}, {-3}}},
+                .copies_nans = true});
   two<T>("Add", [](Real a, Real b) { return Real(a + b); }, rounded,
-         {{{0, -0.0}, {0}}, {{-0.0, -0.0}, {-0.0}}, {{INFINITY, -INFINITY}, {NAN}}});
+         {{{0, -0.0}, {0}}, {{-0.0, -0.0}, {-0.0}}, {{INFINITY, -INFINITY}, {default_nan}}});
   two<T>("Sub", [](Real a, Real b) { return Real(a - b); }, rounded, {{{-0.0, 0}, {-0.0}}, {{3, 3}, {0}}});
   two<T>("Mul", [](Real a, Real b) { return Real(a * b); }, rounded,
-         {{{-0.0, 5}, {-0.0}}, {{0, INFINITY}, {NAN}}, {{normal<T>, ulp<T>}, {least<T>}}});
-  two<T>("Fdim", [](Real a, Real b) { return a > b ? Real(a - b) : Real(0); }, rounded,
-         {{{-0.0, 0}, {0}},
-          {{largest<T>, -largest<T>}, {INFINITY}},
-          {{-largest<T>, largest<T>}, {0}},
-          {{INFINITY, INFINITY}, {0}},
-          {{1, -INFINITY}, {INFINITY}},
-          {{1, INFINITY}, {0}}});
+         {{{-0.0, 5}, {-0.0}}, {{0, INFINITY}, {default_nan}}, {{normal<T>, ulp<T>}, {least<T>}}});
+  // The difference is formed also where it isn't taken.
+  auto flags_of_difference = [](const Case<T, 2>& c) { return c.x[0] - c.x[1] == -INFINITY ? FE_OVERFLOW : 0; };
+  verify<T, 2>({.name = named<T>("Fdim"),
+                .reference = [](Real a, Real b) { return a > b ? Real(a - b) : Real(0); },
+                .ranges = pairs,
+                .bounds = rounded,
+                .listed = {{{-0.0, 0}, {0}},
+                           {{largest<T>, -largest<T>}, {INFINITY}},
+                           {{-largest<T>, largest<T>}, {0}},
+                           {{INFINITY, INFINITY}, {0}},
+                           {{1, -INFINITY}, {INFINITY}},
+                           {{1, INFINITY}, {0}}},
+                .unfitting_flags = flags_of_difference});
 }
 
 TYPED_TEST(Arithmetic, GreaterAndSmaller) {
@@ -101,7 +116,9 @@ TYPED_TEST(Arithmetic, GreaterAndSmaller) {
           {{NAN, NAN}, {NAN}}});
   two<T>("Fmin", [](Real a, Real b) { return a < b ? a : b; }, exact,
          {{{0, -0.0}, {-0.0}}, {{-0.0, 0}, {0}}, {{NAN, 3}, {3}}, {{3, NAN}, {3}}, {{INFINITY, 5}, {5}}});
-  two<T>("MaxMag", [](Real a, Real b) { return abs(a) > abs(b) ? a : b; }, exact,
+  two<T>("MaxMag", [](Real a, Real b) { return abs(a) == abs(b)  ? max(a, b)
+                                               : abs(a) > abs(b) ? a
+                                                                 : b; }, exact,
          {{{-2, 2}, {2}},
           {{2, -2}, {2}},
           {{0, -0.0}, {0}},
@@ -109,7 +126,9 @@ TYPED_TEST(Arithmetic, GreaterAndSmaller) {
           {{1, -INFINITY}, {-INFINITY}},
           {{NAN, -1}, {-1}},
           {{INFINITY, NAN}, {INFINITY}}});
-  two<T>("MinMag", [](Real a, Real b) { return abs(a) < abs(b) ? a : b; }, exact,
+  two<T>("MinMag", [](Real a, Real b) { return abs(a) == abs(b)  ? min(a, b)
+                                               : abs(a) < abs(b) ? a
+                                                                 : b; }, exact,
          {{{-2, 2}, {-2}},
           {{2, -2}, {-2}},
           {{0, -0.0}, {0}},
@@ -122,21 +141,31 @@ TYPED_TEST(Arithmetic, GreaterAndSmaller) {
 TYPED_TEST(Arithmetic, NextAfter) {
   using T = TypeParam;
   auto next = [](Real a, Real b) { return Real(std::nextafter(T(a.toDouble()), T(b.toDouble()))); };
-  two<T>("NextAfter", next, exact,
-         {{{1, 0}, {1 - ulp<T> / 2}},
-          {{1, 1}, {1}},
-          {{0, -0.0}, {-0.0}},
-          {{-0.0, 1}, {least<T>}, PUX_STATUS_UNDERFLOW},
-          {{0, -INFINITY}, {-least<T>}, PUX_STATUS_UNDERFLOW},
-          {{-least<T>, 1}, {-0.0}, PUX_STATUS_UNDERFLOW},
-          {{normal<T>, 0}, {normal<T> - least<T>}, PUX_STATUS_UNDERFLOW},
-          {{normal<T> - least<T>, 1}, {normal<T>}},
-          {{largest<T>, INFINITY}, {INFINITY}, PUX_STATUS_OVERFLOW},
-          {{-largest<T>, 1}, {std::nextafter(-largest<T>, T(0))}},
-          {{-INFINITY, INFINITY}, {-largest<T>}},
-          {{INFINITY, INFINITY}, {INFINITY}},
-          {{1, NAN}, {NAN}},
-          {{NAN, 0}, {NAN}}});
+  verify<T, 2>(
+      {.name = named<T>("NextAfter"),
+       .reference = next,
+       .ranges = pairs,
+       .bounds = exact,
+       .listed = {{{1, 0}, {1 - ulp<T> / 2}},
+                  {{1, 1}, {1}},
+                  {{0, -0.0}, {-0.0}},
+                  {{-0.0, 1}, {least<T>}, PUX_STATUS_UNDERFLOW},
+                  {{0, -INFINITY}, {-least<T>}, PUX_STATUS_UNDERFLOW},
+                  {{-least<T>, 1}, {-0.0}, PUX_STATUS_UNDERFLOW},
+                  {{normal<T>, 0}, {normal<T> - least<T>}, PUX_STATUS_UNDERFLOW},
+                  {{normal<T> - least<T>, 1}, {normal<T>}},
+                  {{largest<T>, INFINITY}, {INFINITY}, PUX_STATUS_OVERFLOW},
+                  {{-largest<T>, 1}, {std::nextafter(-largest<T>, T(0))}},
+                  {{-INFINITY, INFINITY}, {-largest<T>}},
+                  {{INFINITY, INFINITY}, {INFINITY}},
+                  {{1, NAN}, {NAN}},
+                  {{NAN, 0}, {NAN}},
+                  // Where subnormal numbers count as zeros, double precision steps from them all the same. A float
+                  // is flushed as its report widens it.
+                  {.x = {least<T>, 1},
+                   .y = {sizeof(T) == 4 ? 0 : 2 * least<T>},
+                   .status = PUX_STATUS_UNDERFLOW,
+                   .flushing = true}}});
 }
 
 // What values can't tell: the bits of NaNs, the flags that the caller finds raised, and the flushing of subnormals.
@@ -219,17 +248,6 @@ TEST(Arithmetic, BitsAndFlags) {
       EXPECT_EQ(call(c, 8, dense, y), c.flags) << c.function << ' ' << std::hex << c.arguments[0];
       EXPECT_EQ(std::bit_cast<u32>(y[0]), c.result) << c.function << ' ' << std::hex << c.arguments[0];
     }
-}
-
-// Where subnormals count as zeros, double precision steps from them all the same.
-TEST(Arithmetic, NextAfterOfDoubleSubnormalsIgnoresFlushing) {
-  auto record = static_cast<PuxTTable<void(int, const double*, const double*, double*)>*>(
-      dlsym(RTLD_DEFAULT, "qor_pux_kernel_dNextAfter_ttab"));
-  double from = least<double>, to = 1, r;
-  u32 mode = qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
-  record->kernel[1](1, &from, &to, &r);
-  qor_pux_kernel_SetMode(mode);
-  EXPECT_EQ(r, 2 * from);
 }
 
 TEST(Arithmetic, IdleLanesOfDenseTailsAreInexact) {

@@ -1,20 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <array>
+#include <cfenv>
 #include <cmath>
 #include <limits>
 #include <random>
 #include <vector>
 
+#include "qor/pux_functions.h"
 #include "qor/pux_service.h"
-
-extern "C" {
-#define DECLARE(name, T)                                                                                        \
-  void name(int n, const T* a, const T* b, T scalea, T shifta, T scaleb, T shiftb, T* r);                       \
-  void name##I(int n, const T* a, int inca, const T* b, int incb, T scalea, T shifta, T scaleb, T shiftb, T* r, \
-               int incr);
-DECLARE(_puxsLinearFrac, float)
-DECLARE(_puxdLinearFrac, double)
-}
 
 namespace {
 
@@ -41,7 +35,10 @@ TYPED_TEST(LinearFrac, DividesInBothForms) {
   std::mt19937 random;
   std::uniform_real_distribution<T> uniform(1, 100);
   std::vector<T> a(n), b(n), r(n + 1, -1), spread(2 * n);
-  for (int i = 0; i < n; ++i) a[i] = uniform(random), b[i] = uniform(random);
+  for (int i = 0; i < n; ++i) {
+    a[i] = uniform(random);
+    b[i] = uniform(random);
+  }
   // Scalars: scalea, shifta, scaleb, shiftb. An array that a zero scale makes irrelevant isn't even there.
   for (std::array<T, 4> s : {std::array<T, 4>{3, 5, 7, 11}, {3, 5, 0, 11}, {0, 5, 7, 11}, {0, 5, 0, 11}}) {
     const T *from_a = s[0] == 0 && s[2] != 0 ? nullptr : a.data(), *from_b = s[2] == 0 ? nullptr : b.data();
@@ -71,6 +68,17 @@ TYPED_TEST(LinearFrac, HoldsAtTheEnds) {
     EXPECT_EQ(r[0], c.result) << c.a << ' ' << c.b;
     strided(1, &c.a, &c.b, c.scalars, r);
     EXPECT_EQ(r[0], c.result) << c.a << ' ' << c.b;
+  }
+}
+
+// Whichever number idle lanes might hold, some scalars have their pole there.
+TYPED_TEST(LinearFrac, IdleLanesRaiseNoFlag) {
+  using T = TypeParam;
+  for (T pole : {0.0, 0.5, 0.75, 1.0}) {
+    T x = 2, r;
+    std::feclearexcept(FE_ALL_EXCEPT);
+    dense(1, &x, &x, {1, 0, 4, -4 * pole}, &r);
+    EXPECT_FALSE(std::fetestexcept(FE_DIVBYZERO | FE_INVALID)) << pole;
   }
 }
 

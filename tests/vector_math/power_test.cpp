@@ -1,8 +1,19 @@
+#include "qor/pux_functions.h"
 #include "vector_math/function_test.h"
 
 namespace {
 
 Real power(Real x, Real y) { return pow(x, y); }
+Real power_of_positive(Real x, Real y) { return x < 0 ? Real(NAN) : pow(x, y); }
+
+// The vector steps take any base and any exponent. They may raise flags where they leave the result to the scalar ones.
+template <class T> int flags_of_vector_steps(T x, T y) {
+  using L = std::numeric_limits<T>;
+  bool ordinary = x >= L::min() && x < L::max() / 8 && std::abs(y) < L::max() / 8192 &&
+                  std::abs(y * std::log2(x)) < L::max_exponent - 3;
+  return ordinary ? 0 : FE_OVERFLOW | FE_INVALID;
+}
+template <class T> int flags_of_pair(const Case<T, 2>& c) { return flags_of_vector_steps(c.x[0], c.x[1]); }
 
 // Any base and the exponents that go with it, up to overflow and underflow; bases near 1, which leave no digit to
 // spare.
@@ -19,68 +30,88 @@ template <class T> Elements<T> powers(Elements<T> more) {
   using L = std::numeric_limits<T>;
   const T largest = L::max(), least = L::denorm_min(), inf = L::infinity();
   const T all_bits = 2 / L::epsilon() - 1;  // the largest odd number
-  more.insert(more.end(), {
-                              {{1, NAN}, {1}},
-                              {{NAN, -0.0}, {1}},
-                              {{NAN, 2}, {NAN}},
-                              {{2, NAN}, {NAN}},
-                              {{2, 10}, {1024}, PUX_STATUS_OK, true},
-                              {{-2, 3}, {-8}},
-                              {{-2, 0.5}, {NAN}, PUX_STATUS_DOMAIN},
-                              {{-1, all_bits}, {-1}},
-                              {{-1, all_bits + 1}, {1}},
-                              {{-1, largest}, {1}},
-                              {{-1, -inf}, {1}},
-                              {{-0.0, -3}, {-inf}, PUX_STATUS_DOMAIN},
-                              {{-0.0, -2}, {inf}, PUX_STATUS_DOMAIN},
-                              {{0, -inf}, {inf}, PUX_STATUS_DOMAIN},
-                              {{-0.0, 3}, {-0.0}},
-                              {{-0.0, 0.5}, {0}},
-                              {{0.5, inf}, {0}},
-                              {{0.5, -inf}, {inf}},
-                              {{2, -inf}, {0}},
-                              {{-inf, 3}, {-inf}},
-                              {{-inf, -3}, {-0.0}},
-                              {{-inf, 0.5}, {inf}},
-                              {{largest, 1}, {largest}},
-                              {{-largest, 2}, {inf}, PUX_STATUS_OVERFLOW},
-                              {{2, L::max_exponent * T(1.25)}, {inf}, PUX_STATUS_OVERFLOW},
-                              {{2, L::min_exponent - L::digits}, {least}},
-                              {{-2, L::min_exponent - L::digits - 40}, {T(L::digits % 2 ? 0.0 : -0.0)}},
-                              {{1 + L::epsilon(), L::min()}, {1}},
-                          });
+  more.insert(more.end(),
+              {
+                  {{1, NAN}, {1}},
+                  {{NAN, -0.0}, {1}},
+                  {{NAN, 2}, {NAN}},
+                  {{2, NAN}, {NAN}},
+                  {{2, 10}, {1024}, PUX_STATUS_OK, true},
+                  {{-2, 3}, {-8}},
+                  {.x = {-2, 0.5}, .y = {default_nan}, .status = PUX_STATUS_DOMAIN, .raises = FE_INVALID},
+                  {{-NAN, NAN}, {-NAN}},
+                  {{NAN, -NAN}, {NAN}},
+                  {{-1, all_bits}, {-1}},
+                  {{-1, all_bits + 1}, {1}},
+                  {{-1, largest}, {1}},
+                  {{-1, -inf}, {1}},
+                  {.x = {-0.0, -3}, .y = {-inf}, .status = PUX_STATUS_DOMAIN, .raises = FE_DIVBYZERO},
+                  {{-0.0, -2}, {inf}, PUX_STATUS_DOMAIN},
+                  {{0, -inf}, {inf}, PUX_STATUS_DOMAIN},
+                  {{-0.0, 3}, {-0.0}},
+                  {{-0.0, 0.5}, {0}},
+                  {{0.5, inf}, {0}},
+                  {{0.5, -inf}, {inf}},
+                  {{2, -inf}, {0}},
+                  {{-inf, 3}, {-inf}},
+                  {{-inf, -3}, {-0.0}},
+                  {{-inf, 0.5}, {inf}},
+                  {{largest, 1}, {largest}},
+                  {.x = {-largest, 2}, .y = {inf}, .status = PUX_STATUS_OVERFLOW, .raises = FE_OVERFLOW},
+                  {{2, L::max_exponent * T(1.25)}, {inf}, PUX_STATUS_OVERFLOW},
+                  {{2, L::min_exponent - L::digits}, {least}},
+                  {.x = {-2, L::min_exponent - 3}, .y = {L::min() / 4}, .raises = FE_UNDERFLOW},  // though it is exact
+                  {.x = {2, L::min_exponent - 9}, .y = {0}, .flushing = true},
+                  {.x = {least, 2}, .y = {0}, .flushing = true},
+                  {.x = {-least, -3}, .y = {-inf}, .status = PUX_STATUS_DOMAIN, .flushing = true},
+                  {{-2, L::min_exponent - L::digits - 40}, {T(L::digits % 2 ? 0.0 : -0.0)}},
+                  {{1 + L::epsilon(), L::min()}, {1}},
+              });
   return more;
 }
 
 TEST(Power, Pow) {
-  verify<float, 2>({"sPow",
-                    power,
-                    ranges<float>(),
-                    {.la = 2.7, .ha = 1.05, .ep = 1.8e-4},
-                    powers<float>({{{0x1p-149f, 0.25f}, {0x1.ae89fap-38f}}})});
+  verify<float, 2>({.name = "sPow",
+                    .reference = power,
+                    .ranges = ranges<float>(),
+                    .bounds = {.la = 2.7, .ha = 1.05, .ep = 1.8e-4},
+                    .listed = powers<float>({{{0x1p-149f, 0.25f}, {0x1.ae89fap-38f}},
+                                             // A flushed exponent is a zero.
+                                             {.x = {0, 0x1p-149f}, .y = {1}, .flushing = true},
+                                             {.x = {-2, 0x1p-149f}, .y = {1}, .flushing = true}}),
+                    .unfitting_flags = flags_of_pair<float>});
   // The third is a subnormal result whose exponent is found only with the logarithm's last digits.
-  verify<double, 2>({"dPow",
-                     power,
-                     ranges<double>(),
-                     {.la = 1.7, .ha = 0.93, .ep = 1.5e-8},
-                     powers<double>({{{0x1p-1074, 0.5}, {0x1p-537}},
-                                     {{10, -320}, {1e-320}},
-                                     {{0x1.ff890d5a5ae6ap-1, 0x1.7d00fbee9f568p+19}, {0x0.f514acde13979p-1022}}})});
+  verify<double, 2>({.name = "dPow",
+                     .reference = power,
+                     .ranges = ranges<double>(),
+                     .bounds = {.la = 1.7, .ha = 0.93, .ep = 1.5e-8},
+                     .listed = powers<double>(
+                         {{{0x1p-1074, 0.5}, {0x1p-537}},
+                          {{10, -320}, {1e-320}},
+                          {{0x1.ff890d5a5ae6ap-1, 0x1.7d00fbee9f568p+19}, {0x0.f514acde13979p-1022}},
+                          {.x = {2, -1074}, .y = {0x1p-1074}, .raises = FE_UNDERFLOW},
+                          // A flushed exponent is still no zero.
+                          {.x = {0, 0x1p-1074}, .y = {0}, .flushing = true},
+                          {.x = {INFINITY, 0x1p-1074}, .y = {INFINITY}, .flushing = true},
+                          {.x = {-2, 0x1p-1074}, .y = {default_nan}, .status = PUX_STATUS_DOMAIN, .flushing = true}}),
+                     .unfitting_flags = flags_of_pair<double>});
 }
 
 template <class T> Elements<T> powers_of_positive() {
   using L = std::numeric_limits<T>;
-  const T largest = L::max(), inf = L::infinity();
+  const T largest = L::max(), least = L::denorm_min(), inf = L::infinity();
   return {
-      {{-2, 3}, {NAN}, PUX_STATUS_DOMAIN},
-      {{-inf, 0}, {NAN}, PUX_STATUS_DOMAIN},
-      {{-0.0, NAN}, {NAN}, PUX_STATUS_DOMAIN},
+      {{-2, 3}, {default_nan}, PUX_STATUS_DOMAIN},
+      {.x = {-2, NAN}, .y = {default_nan}, .status = PUX_STATUS_DOMAIN, .raises = FE_INVALID},
+      {{-inf, 0}, {default_nan}, PUX_STATUS_DOMAIN},
+      {{-0.0, NAN}, {default_nan}, PUX_STATUS_DOMAIN},
       {{0, NAN}, {NAN}},
-      {{0, 0}, {NAN}},
-      {{inf, 0}, {NAN}},
-      {{1, inf}, {NAN}},
-      {{1, NAN}, {NAN}},
-      {{NAN, 0}, {NAN}},
+      {{0, 0}, {default_nan}},
+      {{inf, 0}, {default_nan}},
+      {{1, inf}, {default_nan}},
+      {.x = {1, NAN}, .y = {default_nan}, .raises = FE_INVALID},
+      {{NAN, 0}, {default_nan}},
+      {{NAN, NAN}, {default_nan}},
       {{3, NAN}, {NAN}},
       {{0, -1}, {inf}},
       {{-0.0, -inf}, {inf}},
@@ -93,17 +124,35 @@ template <class T> Elements<T> powers_of_positive() {
       {{inf, -3}, {0}},
       {{largest, 1}, {largest}},
       {{2, L::max_exponent * T(1.25)}, {inf}, PUX_STATUS_OVERFLOW},
-      {{2, L::min_exponent * T(1.25)}, {0}, PUX_STATUS_UNDERFLOW},
+      {.x = {2, L::min_exponent * T(1.25)}, .y = {0}, .status = PUX_STATUS_UNDERFLOW, .raises = FE_UNDERFLOW},
+      // Flushing makes no 0^0, and infinity^0 only from above.
+      {.x = {0, least}, .y = {0}, .flushing = true},
+      {.x = {0, -least}, .y = {inf}, .flushing = true},
+      {.x = {inf, -least}, .y = {0}, .flushing = true},
+      {.x = {inf, least}, .y = {default_nan}, .flushing = true},
+      {.x = {least, 0}, .y = {1}, .flushing = true},
+      {.x = {least, -2}, .y = {inf}, .status = PUX_STATUS_DOMAIN, .flushing = true},
   };
 }
 
 TEST(Power, Powr) {
-  verify<float, 2>(
-      {"sPowr", power, ranges<float>(), {.la = 2.7, .ha = 1.05, .ep = 1.8e-4}, powers_of_positive<float>()});
+  verify<float, 2>({.name = "sPowr",
+                    .reference = power_of_positive,
+                    .ranges = ranges<float>(),
+                    .bounds = {.la = 2.7, .ha = 1.05, .ep = 1.8e-4},
+                    .listed = powers_of_positive<float>(),
+                    .unfitting_flags = flags_of_pair<float>});
   Elements<double> listed = powers_of_positive<double>();
-  listed.push_back({{2, -1032}, {0x1p-1032}});  // underflow is reported from ten octaves below the normal numbers
+  // Underflow is reported from ten octaves below the normal numbers.
+  listed.push_back({.x = {2, -1032}, .y = {0x1p-1032}, .raises = FE_UNDERFLOW});
+  listed.push_back({.x = {2, -1030}, .y = {0}, .flushing = true});
   listed.push_back({{2, -1033}, {0x1p-1033}, PUX_STATUS_UNDERFLOW});
-  verify<double, 2>({"dPowr", power, ranges<double>(), {.la = 1.7, .ha = 0.93, .ep = 1.5e-8}, listed});
+  verify<double, 2>({.name = "dPowr",
+                     .reference = power_of_positive,
+                     .ranges = ranges<double>(),
+                     .bounds = {.la = 1.7, .ha = 0.93, .ep = 1.5e-8},
+                     .listed = listed,
+                     .unfitting_flags = flags_of_pair<double>});
 }
 
 // The general way with one exponent for all elements.
@@ -112,20 +161,26 @@ template <class T> void one_exponent(std::string name, Bounds bounds) {
   const T largest = L::max(), inf = L::infinity();
   auto check = [&](T b, Range range, std::vector<Listed<T, 1, 1>> listed) {
     SCOPED_TRACE(b);
-    verify<T>({name, [=](Real x) { return pow(x, Real(b)); }, {{range}}, bounds, listed, b});
+    verify<T>({.name = name,
+               .reference = [=](Real x) { return pow(x, Real(b)); },
+               .ranges = {{range}},
+               .bounds = bounds,
+               .listed = listed,
+               .scalar = b,
+               .unfitting_flags = [=](const Case<T, 1>& c) { return flags_of_vector_steps(c.x[0], b); }});
   };
   check(T(2.7), {0, 1e13},
         {{{1}, {1}},
          {{0}, {0}},
          {{-0.0}, {0}},
-         {{-1}, {NAN}, PUX_STATUS_DOMAIN},
+         {{-1}, {default_nan}, PUX_STATUS_DOMAIN},
          {{-inf}, {inf}},
          {{NAN}, {NAN}},
          {{largest}, {inf}},
          {{L::denorm_min()}, {0}}});
   check(-11, {0.001, 100},
         {{{-0.0}, {-inf}, PUX_STATUS_DOMAIN}, {{-2}, {-0x1p-11}}, {{L::denorm_min()}, {inf}}, {{-largest}, {-0.0}}});
-  check(2800, {0.98, 1.02}, {{{-1}, {1}}, {{0.5}, {0}}, {{2}, {inf}}});  // too much for the idle lanes of a tail
+  check(2800, {0.98, 1.02}, {{{-1}, {1}}, {{0.5}, {0}}, {{2}, {inf}}});  // most other bases are out of range
   check(-inf, {0, 2}, {{{1}, {1}}, {{-1}, {1}}, {{0.5}, {inf}}, {{-2}, {0}}, {{0}, {inf}, PUX_STATUS_DOMAIN}});
 }
 TEST(Power, Powx) {
@@ -144,12 +199,15 @@ template <class T> struct QuickExponents : testing::Test {
     return *static_cast<Record*>(dlsym(RTLD_DEFAULT, name.c_str()));
   }
 
-  // Whether Powx, in both forms, gives the bits that stand in `expected`.
+  // Whether Powx, in all layouts, gives the bits that stand in `expected`.
   void expect(int slot, T b, const std::vector<T>& x, const std::vector<T>& expected) {
     std::vector<T> r(n), spread(3 * n);
     const T* a = b == 0 ? nullptr : x.data();  // x^0 needs no x
     record<PuxTTable<void(int, const T*, T, T*)>>("Powx").kernel[slot](n, a, b, r.data());
     record<PuxTTable<void(int, const T*, int, T, T*, int)>>("PowxI").kernel[slot](n, a, 1, b, spread.data(), 3);
+    T last;
+    record<PuxTTable<void(int, const T*, int, T, T*, int)>>("PowxI").kernel[slot](n, a, 1, b, &last, 0);
+    EXPECT_TRUE(same(last, expected.back())) << "result step 0, exponent " << b << ", slot " << slot;
     for (int i = 0; i < n; ++i)
       ASSERT_TRUE(same(r[i], expected[i]) && same(spread[3 * i], expected[i])) << x[i] << '^' << b << ", slot " << slot;
   }
@@ -161,7 +219,8 @@ TYPED_TEST(QuickExponents, Agree) {
   using T = TypeParam;
   std::vector<T> x(this->n), expected(this->n);
   for (int i = 0; i < this->n; ++i) x[i] = (i - 5) / T(7);
-  x[1] = NAN, x[2] = INFINITY;
+  x[1] = NAN;
+  x[2] = INFINITY;
   for (int slot = 0; slot < 3; ++slot) {
     std::vector<std::pair<T, const char*>> functions = {{-1, "Inv"}, {0.5, "Sqrt"}, {-0.5, "InvSqrt"}, {1.5, "Pow3o2"}};
     if (slot == 2)
@@ -184,30 +243,15 @@ TYPED_TEST(QuickExponents, Agree) {
   }
 }
 
-// A subnormal counts as zero if the mode says so, as an exponent too; normal results close to them keep their digits.
-TEST(Power, FlushedSubnormals) {
-  const double least = 0x1p-1074, inf = INFINITY;
-  struct {
-    const char* name;
-    double x, y, result;
-  } cases[] = {{"dPow", least, 2, 0},      {"dPow", -least, -3, -inf}, {"dPow", inf, least, 1},
-               {"dPow", -2, least, 1},     {"dPow", 2, -1030, 0},      {"dPowr", least, -2, inf},
-               {"dPowr", inf, least, NAN}, {"dPowr", 2, -1030, 0},     {"dPowr", 2, -1021.5, 0x1.6a09e667f3bcdp-1022}};
-  u32 mode = qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
-  for (auto c : cases) {
-    auto record = dlsym(RTLD_DEFAULT, (std::string("qor_pux_kernel_") + c.name + "_ttab").c_str());
-    double r;
-    static_cast<PuxTTable<void(int, const double*, const double*, double*)>*>(record)->kernel[1](1, &c.x, &c.y, &r);
-    EXPECT_TRUE(same(r, c.result)) << c.name << ' ' << c.x << ' ' << c.y << " gives " << r;
-  }
-  auto powx = static_cast<PuxTTable<void(int, const double*, double, double*)>*>(
-      dlsym(RTLD_DEFAULT, "qor_pux_kernel_dPowx_ttab"));
-  for (auto kernel : powx->kernel) {
+// Normal results next to the subnormal ones keep their digits when those are flushed.
+TEST(Power, PowxFlushesNoStep) {
+  qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
+  for (auto kernel : qor_pux_kernel_dPowx_ttab.kernel) {
     double x = 2, r;
     kernel(1, &x, -1020.9999, &r);
     EXPECT_NEAR(r / 0x1.00048af2c3d6cp-1021, 1, 1.5e-8);
   }
-  qor_pux_kernel_SetMode(mode);
+  qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
 }
 
 }  // namespace

@@ -1,3 +1,6 @@
+#include <cfloat>
+
+#include "qor/pux_functions.h"
 #include "vector_math/function_test.h"
 
 namespace {
@@ -5,115 +8,148 @@ namespace {
 const std::vector<std::array<Range, 1>> floats = {{{{0, 3.4e38}}}, {{{0.25, 4}}}};
 const std::vector<std::array<Range, 1>> doubles = {{{{0, 1.79e308}}}, {{{0.25, 4}}}};
 
+// The NaN for a negative number is a constant, which raises no flag. Outside the given sizes the vector steps may raise
+// some before their result is replaced.
+template <class T> auto flags_outside(T least, T most) {
+  return [=](const Case<T, 1>& c) { return c.x[0] < least || c.x[0] > most ? FE_INVALID | FE_OVERFLOW : 0; };
+}
+
+// Where the last correction of x^(3/2) is flushed, and where the result is less than the least subnormal number.
+template <class T> auto one_unit_below(T flushed, T vanishing) {
+  return [=](const Case<T, 1>& c) { return c.accuracy == HA && c.x[0] < (c.flushing ? flushed : vanishing) ? 1 : 0; };
+}
+
 TEST(SquareRoot, Sqrt) {
   auto reference = [](Real x) { return sqrt(x); };
-  verify<float>({"sSqrt",
-                 reference,
-                 floats,
-                 {.la = 2.1, .ha = 0.5, .ep = 2.6e-4},
-                 {
-                     {{0}, {0}},
-                     {{-0.0f}, {-0.0f}},
-                     {{0x1p-149f}, {0x1.6a09e6p-75f}},
-                     {{0x1.fffffep+127f}, {0x1.fffffep+63f}, PUX_STATUS_OK, true},
-                     {{-0x1p-149f}, {NAN}, PUX_STATUS_DOMAIN},
-                     {{-1}, {NAN}, PUX_STATUS_DOMAIN},
-                     {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
-                     {{INFINITY}, {INFINITY}},
-                     {{NAN}, {NAN}},
-                 }});
-  verify<double>({"dSqrt",
-                  reference,
-                  doubles,
-                  {.la = 2, .ha = 0.53, .ep = 3.1e-11},
-                  {
-                      {{0}, {0}},
-                      {{-0.0}, {-0.0}},
-                      {{0x1p-1074}, {0x1p-537}},
-                      {{0x1p-1022}, {0x1p-511}, PUX_STATUS_OK, true},
-                      {{0x1p+1022}, {0x1p+511}},
-                      {{0x1.fffffffffffffp+1023}, {0x1.fffffffffffffp+511}},
-                      {{-0x1p-1074}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{-1}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{INFINITY}, {INFINITY}},
-                      {{NAN}, {NAN}},
-                  }});
+  verify<float>({.name = "sSqrt",
+                 .reference = reference,
+                 .ranges = floats,
+                 .bounds = {.la = 2.1, .ha = 0.5, .ep = 2.6e-4},
+                 .listed =
+                     {
+                         {{0}, {0}},
+                         {{-0.0f}, {-0.0f}},
+                         {{0x1p-149f}, {0x1.6a09e6p-75f}},
+                         {{0x1.fffffep+127f}, {0x1.fffffep+63f}, PUX_STATUS_OK, true},
+                         {{-0x1p-149f}, {NAN}, PUX_STATUS_DOMAIN},
+                         {.x = {-0x1p-149f}, .y = {-0x1p-149f}, .flushing = true},  // a zero is its own root
+                         {{-1}, {NAN}, PUX_STATUS_DOMAIN},
+                         {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
+                         {{INFINITY}, {INFINITY}},
+                         {{NAN}, {NAN}},
+                     },
+                 .unfitting_flags = flags_outside<float>(0, INFINITY)});
+  verify<double>({.name = "dSqrt",
+                  .reference = reference,
+                  .ranges = doubles,
+                  .bounds = {.la = 2, .ha = 0.53, .ep = 3.1e-11},
+                  .listed =
+                      {
+                          {{0}, {0}},
+                          {{-0.0}, {-0.0}},
+                          {{0x1p-1074}, {0x1p-537}},
+                          {{0x1p-1022}, {0x1p-511}, PUX_STATUS_OK, true},
+                          {{0x1p+1022}, {0x1p+511}},
+                          {{0x1.fffffffffffffp+1023}, {0x1.fffffffffffffp+511}},
+                          {{-0x1p-1074}, {NAN}, PUX_STATUS_DOMAIN},
+                          {.x = {0x1p-1074}, .y = {0x1p-1074}, .flushing = true},
+                          {{-1}, {NAN}, PUX_STATUS_DOMAIN},
+                          {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
+                          {{INFINITY}, {INFINITY}},
+                          {{NAN}, {NAN}},
+                      },
+                  .unfitting_flags = flags_outside(0.0, 0x1.ffp+1021)});
 }
 
 TEST(SquareRoot, InvSqrt) {
   auto reference = [](Real x) { return 1 / sqrt(x); };
-  verify<float>({"sInvSqrt",
-                 reference,
-                 floats,
-                 {.la = 2.4, .ha = 0.51, .ep = 2.1e-7},
-                 {
-                     {{0}, {INFINITY}, PUX_STATUS_SINGULARITY},
-                     {{-0.0f}, {-INFINITY}, PUX_STATUS_SINGULARITY},
-                     {{0x1p-149f}, {0x1.6a09e6p+74f}},
-                     {{0x1p-126f}, {0x1p+63f}, PUX_STATUS_OK, true},
-                     {{0x1.fffffep+127f}, {0x1p-64f}, PUX_STATUS_OK, true},
-                     {{-0x1p-149f}, {NAN}, PUX_STATUS_DOMAIN},
-                     {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
-                     {{INFINITY}, {0}},
-                     {{NAN}, {NAN}},
-                 }});
-  verify<double>({"dInvSqrt",
-                  reference,
-                  doubles,
-                  {.la = 0.53, .ha = 0.53, .ep = 3.1e-11},
-                  {
-                      {{0}, {INFINITY}, PUX_STATUS_SINGULARITY},
-                      {{-0.0}, {-INFINITY}, PUX_STATUS_SINGULARITY},
-                      {{0x1p-1074}, {0x1p+537}},
-                      {{0x1p-1073}, {0x1.6a09e667f3bcdp+536}},
-                      {{0x1p+1022}, {0x1p-511}},
-                      {{0x1.fffffffffffffp+1023}, {0x1p-512}},
-                      {{-0x1p-1074}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{INFINITY}, {0}},
-                      {{NAN}, {NAN}},
-                  }});
+  verify<float>({.name = "sInvSqrt",
+                 .reference = reference,
+                 .ranges = floats,
+                 .bounds = {.la = 2.4, .ha = 0.51, .ep = 2.1e-7},
+                 .listed =
+                     {
+                         {{0}, {INFINITY}, PUX_STATUS_SINGULARITY},
+                         {{-0.0f}, {-INFINITY}, PUX_STATUS_SINGULARITY},
+                         {{0x1p-149f}, {0x1.6a09e6p+74f}},
+                         {{0x1p-126f}, {0x1p+63f}, PUX_STATUS_OK, true},
+                         {{0x1.fffffep+127f}, {0x1p-64f}, PUX_STATUS_OK, true},
+                         {{-0x1p-149f}, {NAN}, PUX_STATUS_DOMAIN},
+                         {.x = {-0x1p-149f}, .y = {-INFINITY}, .status = PUX_STATUS_SINGULARITY, .flushing = true},
+                         {{-INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
+                         {{INFINITY}, {0}},
+                         {{NAN}, {NAN}},
+                     },
+                 .unfitting_flags = flags_outside<float>(0x1p-126f, INFINITY)});
+  verify<double>({.name = "dInvSqrt",
+                  .reference = reference,
+                  .ranges = doubles,
+                  .bounds = {.la = 0.53, .ha = 0.53, .ep = 3.1e-11},
+                  .listed =
+                      {
+                          {{0}, {INFINITY}, PUX_STATUS_SINGULARITY},
+                          {{-0.0}, {-INFINITY}, PUX_STATUS_SINGULARITY},
+                          {{0x1p-1074}, {0x1p+537}},
+                          {{0x1p-1073}, {0x1.6a09e667f3bcdp+536}},
+                          {{0x1p+1022}, {0x1p-511}},
+                          {{0x1.fffffffffffffp+1023}, {0x1p-512}},
+                          {{-0x1p-1074}, {NAN}, PUX_STATUS_DOMAIN},
+                          {.x = {0x1p-1074}, .y = {INFINITY}, .status = PUX_STATUS_SINGULARITY, .flushing = true},
+                          {{-INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
+                          {{INFINITY}, {0}},
+                          {{NAN}, {NAN}},
+                      },
+                  .unfitting_flags = flags_outside(0x1p-1022, 0x1.ffp+1021)});
 }
 
 TEST(SquareRoot, Pow3o2) {
   auto reference = [](Real x) { return x * sqrt(x); };
-  verify<float>({"sPow3o2",
-                 reference,
-                 {{{{0, 4.8e25}}}, {{{0.25, 4}}}},
-                 {.la = 2.8, .ha = 0.75, .ep = 2.6e-4},
-                 {
-                     {{-0.0f}, {0}},
-                     {{2.25f}, {3.375f}, PUX_STATUS_OK, true},
-                     {{0x1.428a2ep+85f}, {0x1.fffffcp+127f}},
-                     {{0x1.428a30p+85f}, {INFINITY}},
-                     {{0x1p-84f}, {0x1p-126f}},
-                     {{0x1p-90f}, {0x1p-135f}},
-                     {{0x1.000002p-100f}, {0x1p-149f}},
-                     {{0x1p-100f}, {0}},
-                     {{0x1p-149f}, {0}},
-                     {{-0x1p-149f}, {NAN}, PUX_STATUS_DOMAIN},
-                     {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
-                     {{INFINITY}, {INFINITY}},
-                     {{NAN}, {NAN}},
-                 }});
-  verify<double>({"dPow3o2",
-                  reference,
-                  {{{{0, 3.18e205}}}, {{{0.25, 4}}}},
-                  {.la = 2.3, .ha = 0.56, .ep = 4.4e-11},
-                  {
-                      {{-0.0}, {0}},
-                      {{2.25}, {3.375}, PUX_STATUS_OK, true},
-                      {{0x1.965fea53d6e3cp+682}, {0x1.fffffffffffffp+1023}},
-                      {{0x1.965fea53d6e3dp+682}, {INFINITY}},
-                      {{0x1p-680}, {0x1p-1020}},
-                      {{0x1.ffp-717}, {0x1p-1074}},
-                      {{0x1p-1074}, {0}},
-                      {{-0x1p-1074}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
-                      {{INFINITY}, {INFINITY}},
-                      {{NAN}, {NAN}},
-                  }});
+  verify<float>({.name = "sPow3o2",
+                 .reference = reference,
+                 .ranges = {{{{0, 4.8e25}}}, {{{0.25, 4}}}},
+                 .bounds = {.la = 2.8, .ha = 0.75, .ep = 2.6e-4},
+                 .listed =
+                     {
+                         {{-0.0f}, {0}},
+                         {{2.25f}, {3.375f}, PUX_STATUS_OK, true},
+                         {{0x1.428a2ep+85f}, {0x1.fffffcp+127f}},
+                         {.x = {0x1.428a30p+85f}, .y = {INFINITY}, .raises = FE_OVERFLOW},
+                         {{0x1p-84f}, {0x1p-126f}},
+                         {{0x1p-90f}, {0x1p-135f}},
+                         {{0x1.000002p-100f}, {0x1p-149f}},
+                         {{0x1p-100f}, {0}},
+                         {{0x1p-149f}, {0}},
+                         {{-0x1p-149f}, {NAN}, PUX_STATUS_DOMAIN},
+                         {.x = {-0x1p-149f}, .y = {NAN}, .status = PUX_STATUS_DOMAIN, .flushing = true},
+                         {.x = {0x1p-149f}, .y = {0}, .flushing = true},
+                         {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
+                         {{INFINITY}, {INFINITY}},
+                         {{NAN}, {NAN}},
+                     },
+                 .wider_bound = one_unit_below(0x1p-66f, 0.0f),
+                 .unfitting_flags = flags_outside(0x1p-126f, 0x1.42p+85f)});
+  verify<double>({.name = "dPow3o2",
+                  .reference = reference,
+                  .ranges = {{{{0, 3.18e205}}}, {{{0.25, 4}}}},
+                  .bounds = {.la = 2.3, .ha = 0.56, .ep = 4.4e-11},
+                  .listed =
+                      {
+                          {{-0.0}, {0}},
+                          {{2.25}, {3.375}, PUX_STATUS_OK, true},
+                          {{0x1.965fea53d6e3cp+682}, {0x1.fffffffffffffp+1023}},
+                          {{0x1.965fea53d6e3dp+682}, {INFINITY}},
+                          {{0x1p-680}, {0x1p-1020}},
+                          {{0x1.ffp-717}, {0x1p-1074}},
+                          {.x = {0x1p-1074}, .y = {0}, .raises = FE_UNDERFLOW},
+                          {{-0x1p-1074}, {NAN}, PUX_STATUS_DOMAIN},
+                          {.x = {-0x1p-1074}, .y = {NAN}, .status = PUX_STATUS_DOMAIN, .flushing = true},
+                          {.x = {0x1p-1074}, .y = {0}, .flushing = true},
+                          {{-INFINITY}, {NAN}, PUX_STATUS_DOMAIN},
+                          {{INFINITY}, {INFINITY}},
+                          {{NAN}, {NAN}},
+                      },
+                  .wider_bound = one_unit_below(0x1p-643, 0x1.ffp-717),
+                  .unfitting_flags = flags_outside(0x1p-1022, 0x1.965fep+682)});
 }
 
 template <class T> std::vector<Listed<T, 2, 1>> hypotenuses(std::vector<Listed<T, 2, 1>> more) {
@@ -130,51 +166,57 @@ template <class T> std::vector<Listed<T, 2, 1>> hypotenuses(std::vector<Listed<T
                            {{NAN, INFINITY}, {INFINITY}},
                            {{2, -INFINITY}, {INFINITY}},
                            {{NAN, 1}, {NAN}},
+                           {{-NAN, NAN}, {-NAN}},
+                           {.x = {least, -least}, .y = {0}, .flushing = true},
                            {{1, NAN}, {NAN}}});
   return more;
 }
 
-TEST(SquareRoot, Hypot) {
-  auto reference = [](Real a, Real b) { return hypot(a, b); };
-  verify<float, 2>({"sHypot",
-                    reference,
-                    {{{{-2e38, 2e38}, {-2e38, 2e38}}}, {{{-4, 4}, {-4, 4}}}},
-                    {.la = 1.2, .ha = 0.64, .ep = 2.6e-4},
-                    hypotenuses<float>({})});
-  verify<double, 2>({"dHypot",
-                     reference,
-                     {{{{-1e308, 1e308}, {-1e308, 1e308}}}, {{{-4, 4}, {-4, 4}}}},
-                     {.la = 1.2, .ha = 0.86, .ep = 4.4e-11},
-                     hypotenuses<double>({{{1e308, 1e308}, {1.4142135623730951e308}}})});
+// The vector steps square any number.
+template <class T> int flags_of_squares(const Case<T, 2>& c) {
+  return std::hypot(c.x[0], c.x[1]) > T(0.99) * std::sqrt(std::numeric_limits<T>::max()) ? FE_OVERFLOW : 0;
 }
 
-// Flushing to zero concerns subnormals only: not the steps between a normal argument and its normal result.
-template <class T> void flush(std::string function, T of_least, T of_minus_least, T smallest, T largest) {
-  const T least = std::numeric_limits<T>::denorm_min(), step = T(1.0009);
-  std::vector<T> x = {least, -least};
+TEST(SquareRoot, Hypot) {
+  auto reference = [](Real a, Real b) { return hypot(a, b); };
+  verify<float, 2>({.name = "sHypot",
+                    .reference = reference,
+                    .ranges = {{{{-2e38, 2e38}, {-2e38, 2e38}}}, {{{-4, 4}, {-4, 4}}}},
+                    .bounds = {.la = 1.2, .ha = 0.64, .ep = 2.6e-4},
+                    .listed = hypotenuses<float>({}),
+                    .unfitting_flags = flags_of_squares<float>});
+  verify<double, 2>({.name = "dHypot",
+                     .reference = reference,
+                     .ranges = {{{{-1e308, 1e308}, {-1e308, 1e308}}}, {{{-4, 4}, {-4, 4}}}},
+                     .bounds = {.la = 1.2, .ha = 0.86, .ep = 4.4e-11},
+                     .listed = hypotenuses<double>({{{1e308, 1e308}, {1.4142135623730951e308}}}),
+                     .unfitting_flags = flags_of_squares<double>});
+}
+
+// Flushing concerns subnormal numbers only, not the steps between a normal argument and its normal result. Those come
+// closest at the very ends of the range, the first of which gets the largest estimate.
+template <class T> void flush_at_the_ends(const PuxTTable<PuxUnaryKernel<T>>& record, T smallest, T largest) {
+  const T step = T(1.0009);
+  std::vector<T> x;
   for (T v = smallest; v < 64 * smallest; v *= step) x.push_back(v);
   for (T v = largest; v > largest / 64; v /= step) x.push_back(v);
-  auto record = dlsym(RTLD_DEFAULT, ("qor_pux_kernel_" + function + "_ttab").c_str());
-  for (auto kernel : static_cast<PuxTTable<void(int, const T*, T*)>*>(record)->kernel) {
+  for (auto kernel : record.kernel) {
     std::vector<T> y(x.size()), flushed(x.size());
     kernel(int(x.size()), x.data(), y.data());
-    u32 mode = qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
+    qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
     kernel(int(x.size()), x.data(), flushed.data());
-    qor_pux_kernel_SetMode(mode);
-    EXPECT_TRUE(same(flushed[0], of_least) && same(flushed[1], of_minus_least)) << function;
-    for (std::size_t i = 2; i < x.size(); ++i)
-      ASSERT_LE(std::abs(flushed[i] / y[i] - 1), std::numeric_limits<T>::epsilon()) << function << " of " << x[i];
+    qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
+    for (std::size_t i = 0; i < x.size(); ++i)
+      ASSERT_LE(std::abs(flushed[i] / y[i] - 1), std::numeric_limits<T>::epsilon()) << x[i];
   }
 }
-TEST(SquareRoot, FlushedSubnormals) {
-  using F = std::numeric_limits<float>;
-  using D = std::numeric_limits<double>;
-  flush<float>("sSqrt", F::denorm_min(), -F::denorm_min(), F::min(), F::max());
-  flush<double>("dSqrt", D::denorm_min(), -D::denorm_min(), D::min(), 0x1.fffffffffffffp+1021);
-  flush<float>("sInvSqrt", INFINITY, -INFINITY, F::min(), F::max());
-  flush<double>("dInvSqrt", INFINITY, -INFINITY, D::min(), 0x1.fffffffffffffp+1021);
-  flush<float>("sPow3o2", 0, NAN, 0x1.1p-84f, 0x1p+85f);
-  flush<double>("dPow3o2", 0, NAN, 0x1.1p-681, 0x1p+682);
+TEST(SquareRoot, FlushingAtTheEnds) {
+  flush_at_the_ends(qor_pux_kernel_sSqrt_ttab, FLT_MIN, FLT_MAX);
+  flush_at_the_ends(qor_pux_kernel_dSqrt_ttab, DBL_MIN, 0x1.fffffffffffffp+1021);
+  flush_at_the_ends(qor_pux_kernel_sInvSqrt_ttab, FLT_MIN, FLT_MAX);
+  flush_at_the_ends(qor_pux_kernel_dInvSqrt_ttab, DBL_MIN, 0x1.fffffffffffffp+1021);
+  flush_at_the_ends(qor_pux_kernel_sPow3o2_ttab, 0x1.1p-84f, 0x1p+85f);
+  flush_at_the_ends(qor_pux_kernel_dPow3o2_ttab, 0x1.1p-681, 0x1p+682);
 }
 
 }  // namespace

@@ -5,7 +5,10 @@
 
 namespace {
 
-template <class Shape, class Formula> struct Elementwise : Shape { Formula lanes; };
+template <class Shape, class Formula> struct Elementwise : Shape {
+  static constexpr std::optional<double> fill = {};  // for some scalars, any fixed number is a pole
+  Formula lanes;
+};
 
 // An array whose scale is zero isn't read.
 template <template <class> class Array, class T>

@@ -42,7 +42,7 @@ double rare_root(double x) {
   double root = near.head + more.head, lost = more.head - (root - near.head), head = leading(root, 0x1p27 + 1);
   auto [power, power_rest] = cbrt_octave[octave];
   Two y = Two{power, power_rest} * Two{head, near.rest + (more.rest + (lost + (root - head)))};
-  return std::ldexp(y.head + y.rest, k);
+  return times_power_of_two(y.head + y.rest, k);
 }
 
 float rare_root(float x) { return accurate<4>(near_centre(all(x * 0x1p126f), cbrtf_centre))[0] * 0x1p-42f; }
@@ -56,11 +56,12 @@ template <class T> struct Cbrt : Unary<T> {
   }
 };
 
-// In single precision the processor's estimate of 1/m, cut to 5 bits, takes the place of 1/c.
+// In single precision the processor's estimate of 1/m, cut to 5 bits, takes the place of 1/c. It may be 1, or just
+// below 1/2, so the last bit of its exponent picks the row too.
 [[gnu::always_inline]] inline Near<float> near_reciprocal(F8 x) {
   Exponent<float> e = exponent<float>(x);
   F8 m = after_one<23, float>(x), inverse = F8(I8(_mm256_rcp_ps(m)) & -0x40000);
-  auto [head, rest] = rows(cbrtf_reciprocal, row<float>(e, inverse));
+  auto [head, rest] = rows(cbrtf_reciprocal, I8(((e.octave << 6) + (U8(inverse) >> 18 & 63)) & 255));
   return {fma(m, inverse, all(-1.0f)), head, rest, e};
 }
 

@@ -7,6 +7,7 @@
 
 #include "cube_root_tables.h"
 #include "vector_math/exports.h"
+#include "vector_math/scalar.h"
 
 inline namespace cube_root {
 
@@ -69,10 +70,9 @@ struct Parts {
   double m;
 };
 inline Parts parts(double x) {
-  int exponent;
-  double m = 2 * std::frexp(x, &exponent);
-  int octave = (exponent + 1199) % 3;
-  return {(exponent - 1 - octave) / 3, octave, m};
+  auto [m, exponent] = decompose(x);
+  int octave = (exponent + 1200) % 3;
+  return {(exponent - octave) / 3, octave, m};
 }
 
 // The leading bits of v; how many, the factor tells.

@@ -29,8 +29,12 @@ int main() {
   centres<float>("pow2o3f_centre", 2, MPFR_RNDN);
   centres<float>("pow2o3f_rare_centre", 2, MPFR_RNDN, MPFR_RNDZ);
 
-  // The cube roots of 2^octave / inverse, where the inverse goes from 1/2 to 1.
-  rows("cbrtf_reciprocal", 96, [](int j) { return split<float>(cbrt(exp2(Real(j / 32)) / (step(j % 32) / 2))); });
+  // The cube roots of 2^octave / inverse, 64 for each octave: first for inverses from 1/2 to 63/64, then from 1 on, and
+  // last for 63/128.
+  rows("cbrtf_reciprocal", 192, [](int j) {
+    Real inverse = j % 64 == 63 ? step(31) / 4 : step(j % 64) / 2;
+    return split<float>(cbrt(exp2(Real(j / 64)) / inverse));
+  });
 
   // Estimates of 1/cbrt(step), short enough for an exact cube.
   column("cbrt_seed", 32, [](int j) { return floor(256 / cbrt(step(j))) / 256; });

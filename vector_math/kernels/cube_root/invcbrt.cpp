@@ -25,7 +25,7 @@ template <> struct Numbers<double> {
 double rare_inverse_root(double x) {
   auto [k, octave, m] = parts(x);
   double s = invcbrt_seed[32 * octave + int(std::rint(32 * (m - 1)))];
-  m = std::ldexp(m, octave);
+  m = times_power_of_two(m, octave);
 
   double cube = s * s * s, m_head = leading(m, 0x1p37);
   double d_head = std::fma(-cube, m_head, 1), lost = cube * (m - m_head), d = d_head - lost, p = 0;
@@ -37,7 +37,7 @@ double rare_inverse_root(double x) {
   double d_short = leading(d_head, 0x1p37);
   p = std::fma(third, d_head - d_short, std::fma(-lost, third, std::fma(d, third_rest, d * (d * p))));
   double step = s * d_short * third, sum = s + step;
-  return std::ldexp(sum + (s * p + (step + (s - sum))), -k);
+  return times_power_of_two(sum + (s * p + (step + (s - sum))), -k);
 }
 
 template <class T> struct InvCbrt : Unary<T> {

@@ -7,7 +7,7 @@
 #include <limits>
 
 #include "vector_math/exports.h"
-#include "vector_math/kernels/arithmetic/arithmetic.h"
+#include "vector_math/scalar.h"
 
 namespace {
 
@@ -38,6 +38,9 @@ template <class T> T number(Integer x) {
   int up = std::min(x.e, std::countl_zero(x.m) - (63 - fraction_bits<T>));
   return std::bit_cast<T>(Pattern<T>((x.m << up) + (u64(x.e - up) << fraction_bits<T>)));
 }
+
+// x, but a zero of its sign if it's subnormal and the mode flushes.
+template <class T> T flushed(T x) { return x * 1; }
 
 // All other elements are divided as integers, so that subnormal numbers count whatever the mode. `choose` makes the
 // result for positive numbers from a modulo 2b and b.
@@ -73,13 +76,21 @@ template <class T> struct Remainder : Binary<T> {
     return rare_lanes(a, b);
   }
   int rare(T a, T b, T& y) const {
+    // In double precision a divisor that the mode flushes is a zero to 0 and to infinity.
+    if (sizeof(T) == 8 && (integer(a).m == 0 || std::isinf(a))) b = flushed(b);
     if (undefined(a, b)) {
-      y = sizeof(T) == 4 ? NAN : -NAN;  // in double precision as the processor makes it
+      y = sizeof(T) == 4 ? NAN : raise_invalid<T>();
       return integer(b).m == 0 ? PUX_STATUS_DOMAIN : PUX_STATUS_OK;
+    }
+    if (a == 0 && !std::isnan(b)) {  // also a subnormal a that the mode flushes; a subnormal b then equals it
+      y = b == 0 ? flushed(a) : a;
+      return PUX_STATUS_OK;
     }
     y = divide(a, b, [](i64 rest, i64 by) {
       return 2 * rest <= by ? rest : 2 * rest < 3 * by ? rest - by : rest - 2 * by;
     });
+    // Where the quotient was rounded up, the result is a difference, and is flushed like one.
+    if (b != 0 && std::signbit(y) != std::signbit(a)) y = flushed(y);
     return PUX_STATUS_OK;
   }
 };
@@ -90,12 +101,14 @@ template <class T> struct Fmod : Binary<T> {
 
   Mask<T> lanes(V a, V b, V& y) const {
     V size = abs(b), r = fma(-rounded<toward_zero>(abs(a) / size), size, abs(a));
-    y = with_sign(r < 0 ? r + size : r, a);
+    y = with_sign(r + only(r < 0, size), a);
     return rare_lanes(a, b);
   }
   int rare(T a, T b, T& y) const {
     if (undefined(a, b)) return y = NAN, PUX_STATUS_SINGULARITY;
     y = divide(a, b, [](i64 rest, i64 by) { return rest < by ? rest : rest - by; });
+    // Single precision flushes what a division leaves, but not an a that is returned as it is.
+    if (sizeof(T) == 4 && pattern(y) != pattern(a)) y = flushed(y);
     return PUX_STATUS_OK;
   }
 };

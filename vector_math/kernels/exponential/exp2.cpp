@@ -40,7 +40,7 @@ double rare_exp2(double x) {
   double t = x + F::to_step, whole = t - F::to_step;
   int n = int(whole * 64);
   auto [head, relative] = exp2_64_relative[n & 63];
-  return std::ldexp(head + head * (F::curve(all(x - whole))[0] + relative), n >> 6);
+  return times_power_of_two(head + head * (F::curve(all(x - whole))[0] + relative), n >> 6);
 }
 
 // Largest errors found: 0.61 ulp in float, 0.52 in double.

@@ -6,6 +6,7 @@
 #include "exponential_tables.h"
 #include "qor/pux_types.h"
 #include "vector_math/lanes.h"
+#include "vector_math/scalar.h"
 
 inline namespace exponential {
 
@@ -16,9 +17,9 @@ template <int bits> F8 scale(F8 y, I8 steps) { return F8(U8(y) + (U8(steps) >> b
 // (head + rest) * 2^k, rounded only once on its way below the normal numbers. There the sum is formed 2^60 too large;
 // its leading bits then shrink exactly and take along what it lost when it was formed.
 inline double scaled(double head, double rest, int k) {
-  double y = std::ldexp(head + rest, k);
+  double y = times_power_of_two(head + rest, k);
   if (y >= 0x1p-1022) return y;
-  double a = std::ldexp(head, k + 60), b = std::ldexp(rest, k + 60), sum = a + b;
+  double a = times_power_of_two(head, k + 60), b = times_power_of_two(rest, k + 60), sum = a + b;
   if (k <= -1033) return sum * 0x1p-60;
   double shift = sum * 0x1.8p+32, top = (sum + shift) - shift, lost = (a - sum) + b + (sum - top);
   return top * 0x1p-60 + lost * 0x1p-60;
@@ -64,7 +65,7 @@ inline float rare_exp_f(float x) {
   float p = std::fma(0x1.12a1dep-7f, r, 0x1.57636cp-5f);
   p = std::fma(std::fma(p, r, 0x1.55538cp-3f), r, 0x1.fffd0ap-2f);
   p = std::fma(std::fma(p, r, 0x1.000002p+0f), r, 0x1.000002p+0f);
-  return std::ldexp(p, int(n));
+  return times_power_of_two(p, int(n));
 }
 
 }  // namespace exponential

@@ -12,8 +12,8 @@ constexpr RareLog<double, 29, 7> rare_log10 = {0x1.bcp-2, 0x1.34413509f8p-2, -0x
 
 // log2 x for the elements that the vector paths leave. Their significand m times a reciprocal of 11 bits is 1 + r.
 double rare_log2(double x) {
-  int exponent;
-  double m = 2 * std::frexp(x, &exponent), head = std::floor(m * 0x1p20) * 0x1p-20;
+  auto [m, exponent] = decompose(x);
+  double head = std::floor(m * 0x1p20) * 0x1p-20;
   int row = int(m * 256) - 256;
   double reciprocal = std::rint(0x1p20 / (2 * row + 513)) * 0x1p-11;
   double a = head * reciprocal - 1, b = (m - head) * reciprocal, r = a + b, r2 = r * r;
@@ -25,7 +25,7 @@ double rare_log2(double x) {
   double first = a * per_ln2, top = (first + 0x1p32) - 0x1p32;
   double rest = (first - top) + std::fma(per_ln2, b, std::fma(r2, even, r * odd));
   auto [log_head, log_rest] = log2_rare[row];
-  return (top + (exponent - 1 + log_head)) + (rest + log_rest);
+  return (top + (exponent + log_head)) + (rest + log_rest);
 }
 
 struct Log10 : Unary<double> {

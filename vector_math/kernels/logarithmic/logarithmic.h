@@ -6,6 +6,7 @@
 
 #include "logarithmic_tables.h"
 #include "vector_math/kernel.h"
+#include "vector_math/scalar.h"
 
 inline namespace logarithmic {
 
@@ -75,11 +76,11 @@ template <class T> struct ScalarReduced {
   int row;
 };
 template <int head_bits, int reciprocal_bits, class T> ScalarReduced<T> scalar_reduced(T x) {
-  int exponent;
-  T m = 2 * std::frexp(x, &exponent), head = std::ldexp(std::rint(std::ldexp(m, head_bits)), -head_bits);
+  auto [m, exponent] = decompose(x);
+  T head = std::rint(m * power_of_two<T>(head_bits)) * power_of_two<T>(-head_bits);
   int row = int(std::rint(64 * m)) - 64;
   T reciprocal = T(std::rint((64 << reciprocal_bits) / (64.0 + row)) / (1 << reciprocal_bits));
-  return {T(exponent - 1), head, m - head, reciprocal, row};
+  return {T(exponent), head, m - head, reciprocal, row};
 }
 
 // ln x in double precision.

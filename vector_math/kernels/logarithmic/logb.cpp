@@ -17,7 +17,7 @@ template <class T> struct Logb : Unary<T> {
   int rare(T x, T& y) const {
     x = std::abs(x * 1);  // the product makes a NaN quiet, and a subnormal zero if the mode says so
     if (x == 0) return y = -1 / x, PUX_STATUS_DOMAIN;
-    return y = std::isfinite(x) ? std::logb(x) : x, PUX_STATUS_OK;
+    return y = std::isfinite(x) ? T(decompose(x).exponent) : x, PUX_STATUS_OK;
   }
 };
 

@@ -1,6 +1,7 @@
 // x^b with one exponent b for all elements, by the rules of pow().
 #include <span>
 
+#include "vector_math/kernels/division/inv.h"
 #include "vector_math/kernels/power/power.h"
 
 namespace {
@@ -54,10 +55,25 @@ template <class T> struct WholePower : Unary<T> {
   }
 };
 
+// x^-k in one pass, with the results and the reports of the function Inv.
+template <class Inv, class T = typename Inv::R> struct InversePower : Inv {
+  WholePower<T> power;
+  Mask<T> lanes(Register<T> x, Register<T>& y) const {
+    power.lanes(x, x);
+    return Inv::lanes(x, y);
+  }
+  int rare(T x, T& y) const {
+    Register<T> whole;
+    power.lanes(all(x), whole);
+    return Inv::rare(whole[0], y);
+  }
+};
+
 enum Slot { low_accuracy, high_accuracy, enhanced_performance };
 
 template <class T, Slot slot> struct Powx : WithScalar<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsPowx" : "vdPowx";
+  static constexpr std::optional<double> fill = {};  // for some b, any fixed number overflows
   using WithScalar<T>::b;
 
   // Some exponents have a quicker way. The fewer digits are asked for, the more there are. For x^0 nobody reads x.
@@ -70,6 +86,13 @@ template <class T, Slot slot> struct Powx : WithScalar<T> {
     constexpr int least = slot == high_accuracy ? 0 : -4, most = slot == high_accuracy ? 2 : 9;
     for (int k = least; k <= most; ++k)
       if (pattern(k == 0 ? std::abs(b) : b) == pattern(T(k))) {
+        // With a result step of 0 there is no room for the powers that a second pass would invert.
+        if constexpr (std::is_same_v<Array<T>, Strided<T>> && slot != high_accuracy)
+          if (k < 0 && r.step == 0) {
+            using Inv = std::conditional_t<slot == low_accuracy, InvLA<T>, InvEP<T>>;
+            Kernel<InversePower<Inv>, Array>::run(n, {{}, {{}, -k}}, a, r);
+            return true;
+          }
         Kernel<WholePower<T>, Array>::run(n, {{}, std::abs(k)}, k == 0 ? as_argument(r) : a, r);
         if (k < 0) functions(T())[0].run(slot, n, as_argument(r), r);
         return true;

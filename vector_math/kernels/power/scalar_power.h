@@ -24,15 +24,19 @@ template <class T> struct Scaled {
   T head, rest;
   int octaves;
 
-  T value() const { return std::ldexp(head, octaves); }
+  // Below the normal numbers it counts as an underflow, also where the head happens to fit.
+  T value() const {
+    if (octaves_below() > 0) raise_underflow<T>();
+    return times_power_of_two(head, octaves);
+  }
 
   // The same, but in the first ten octaves below the normal numbers the sum is rounded only once.
   T exact_value() const {
     if (octaves_below() < 1 || octaves_below() > 10) return value();
     Halves<T> h(head);
-    return std::ldexp(h.high, octaves) + std::ldexp(h.low + rest, octaves);
+    return times_power_of_two(h.high, octaves) + times_power_of_two(h.low + rest, octaves) + raise_underflow<T>();
   }
-  int octaves_below() const { return std::numeric_limits<T>::min_exponent - 1 - octaves - std::ilogb(head); }
+  int octaves_below() const { return Format<T>::min_exponent - octaves - decompose(head).exponent; }
 };
 
 // The constants of a precision. The first bits of a significand's fraction pick a reciprocal; the product is closer to
@@ -71,8 +75,7 @@ template <int skip, int bits, class T> int fraction_bits(T v) {
 // gives other last bits.
 template <bool normalized = false, class T> Scaled<T> scalar_power(T x, T y) {
   using S = ScalarPower<T>;
-  int exponent;
-  T m = 2 * std::frexp(x, &exponent);
+  auto [m, exponent] = decompose(x);
   int row = fraction_bits<0, S::first_bits>(m);
   auto& first = S::first[row];
   auto& second = S::second[fraction_bits<S::second_skip, S::second_bits>(m * first[0])];
@@ -81,7 +84,7 @@ template <bool normalized = false, class T> Scaled<T> scalar_power(T x, T y) {
   near *= third[0];
 
   // log2 x: the exponent and the reciprocals' logarithms, with what their sum loses; then that of near/target.
-  T sum = T(exponent - (row < 1 << (S::first_bits - 1))), lost = 0;
+  T sum = T(exponent + (row >= 1 << (S::first_bits - 1))), lost = 0;
   for (auto* log : {&first, &second, &third}) {
     T next = sum + (*log)[1];
     lost += (*log)[1] + (sum - next);
@@ -89,7 +92,9 @@ template <bool normalized = false, class T> Scaled<T> scalar_power(T x, T y) {
   }
   lost = ((lost + first[2]) + second[2]) + third[2];
   T r = near - S::target, total = sum + r;
-  if (std::abs(total * y) > 2048) return {1, 0, total * y > 0 ? 5000 : -5000};
+  int product_exponent = decompose(total).exponent + decompose(y).exponent;
+  if (product_exponent > 10) return {1, 0, std::signbit(total) == std::signbit(y) ? 5000 : -5000};
+  if (product_exponent < -61) return {1, 0, 0};
   T error = std::fma(first[0] * second[0] * third[0], m, -near), u = r + error, p = u * polynomial(u, S::log2);
   T head = total + p, small = lost + ((sum - total) + r + error), log = small + head;
   T log_rest = (p + (total - head)) + (small + (head - log));
@@ -114,20 +119,22 @@ template <bool normalized = false, class T> Scaled<T> scalar_power(T x, T y) {
   return {result, more + (power - result), n >> 7};
 }
 
-// A NaN that raises the flag for it.
-template <class T> T undefined(T x) { return (x - x) / (x - x); }
+// A zero by its pattern: a subnormal number that the mode flushes isn't one.
+template <class T> bool is_zero(T x) { return pattern(x) << 1 == 0; }
 
 // x^y for any x and y by the rules of pow(); `power` takes a positive x. Overflow has the status that the caller gives.
+// A subnormal y that the mode flushes is a zero only in single precision.
 template <class T, class Power> int rare_pow(T x, T y, T& result, PuxStatus overflow, Power power) {
-  bool whole = y == std::trunc(y), odd = whole && y / 2 != std::trunc(y / 2);
+  bool whole = y != 0 && y == std::trunc(y), odd = whole && y / 2 != std::trunc(y / 2);
   T size = std::abs(x), sign = odd && std::signbit(x) ? -1 : 1;
-  if (x == 1 || y == 0) return result = 1, PUX_STATUS_OK;
-  if (std::isnan(x) || std::isnan(y)) return result = x + y, PUX_STATUS_OK;
-  if (x == 0 && y < 0) return result = sign / (x * x), PUX_STATUS_DOMAIN;
+  if (x == 1 || (sizeof(T) == 4 ? y == 0 : is_zero(y))) return result = 1, PUX_STATUS_OK;
+  if (std::isnan(x) || std::isnan(y)) return result = (std::isnan(x) ? x : y) * 1, PUX_STATUS_OK;
+  if (x == 0 && std::signbit(y)) return result = sign / (x * x), PUX_STATUS_DOMAIN;
   if (x == 0) return result = sign * (x * x), PUX_STATUS_OK;
-  if (x < 0 && !whole && std::isfinite(x)) return result = undefined(x), PUX_STATUS_DOMAIN;
+  if (x < 0 && !whole && std::isfinite(x)) return result = raise_invalid<T>(), PUX_STATUS_DOMAIN;
   if (size == 1) return result = sign, PUX_STATUS_OK;
-  if (std::isinf(x) || std::isinf(y)) return result = sign * ((size > 1) == (y > 0) ? INFINITY : 0), PUX_STATUS_OK;
+  if (std::isinf(x) || std::isinf(y))
+    return result = sign * ((size > 1) != std::signbit(y) ? INFINITY : 0), PUX_STATUS_OK;
   result = sign * power(size, y);
   return std::isinf(result) ? overflow : PUX_STATUS_OK;
 }
@@ -135,15 +142,15 @@ template <class T, class Power> int rare_pow(T x, T y, T& result, PuxStatus over
 // By the rules of powr(), which is e^(y ln x): a negative x has no power, nor have 0^0 and their like. A subnormal x
 // that the mode flushes isn't quite a zero: it has its 0th power, and its pole is reported.
 template <class T> int rare_powr(T x, T y, T& result) {
-  bool zero = pattern(x) << 1 == 0;
-  if (std::isnan(x) || (y == 0 && (zero || x == INFINITY)) || (x == 1 && !std::isfinite(y)))
-    return result = undefined(y), PUX_STATUS_OK;
-  if (std::signbit(x) && (!zero || std::isnan(y))) return result = undefined(y), PUX_STATUS_DOMAIN;
-  if (x == 1 || y == 0) return result = 1, PUX_STATUS_OK;
+  bool zero = is_zero(x);
+  if (std::isnan(x) || (is_zero(y) && (zero || x == INFINITY)) || (x == 1 && !std::isfinite(y)))
+    return result = raise_invalid<T>(), PUX_STATUS_OK;
+  if (std::signbit(x) && (!zero || std::isnan(y))) return result = raise_invalid<T>(), PUX_STATUS_DOMAIN;
+  if (x == 1 || is_zero(y)) return result = 1, PUX_STATUS_OK;
   if (std::isnan(y)) return result = x + y, PUX_STATUS_OK;
-  if (x == 0 && y < 0) return result = 1 / (x * x), zero ? PUX_STATUS_OK : PUX_STATUS_DOMAIN;
+  if (x == 0 && std::signbit(y)) return result = 1 / (x * x), zero ? PUX_STATUS_OK : PUX_STATUS_DOMAIN;
   if (x == 0) return result = 0, PUX_STATUS_OK;
-  if (std::isinf(x) || std::isinf(y)) return result = (x > 1) == (y > 0) ? INFINITY : 0, PUX_STATUS_OK;
+  if (std::isinf(x) || std::isinf(y)) return result = (x > 1) != std::signbit(y) ? x * std::abs(y) : 0, PUX_STATUS_OK;
   Scaled<T> power = scalar_power(x, y);
   result = power.exact_value();
   return std::isinf(result) ? PUX_STATUS_OVERFLOW : power.octaves_below() > 10 ? PUX_STATUS_UNDERFLOW : PUX_STATUS_OK;

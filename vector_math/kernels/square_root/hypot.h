@@ -2,31 +2,56 @@
 #pragma once
 #include <algorithm>
 
+#include "vector_math/estimates.h"
 #include "vector_math/exports.h"
 #include "vector_math/kernels/square_root/square_root.h"
+#include "vector_math/two_part.h"
 
 inline namespace square_root {
 
-// Largest error found: 0.86 ulp.
-inline double rare_hypot(double a, double b) {
-  if (std::isinf(a) || std::isinf(b)) return INFINITY;
-  if (std::isnan(a)) return a + a;
-  if (std::isnan(b)) return b + b;
-  double x = std::max(std::abs(a), std::abs(b)), y = std::min(std::abs(a), std::abs(b));
-  if (x == 0) return 0;
-  int exponent = std::ilogb(x);
-  x = std::ldexp(x, -exponent), y = std::ldexp(y, -exponent);
+// Zeros, infinities and NaNs.
+template <class V> auto not_scalable(V a, V b) {
+  constexpr auto largest = std::numeric_limits<ElementOf<V>>::max();
+  return beyond(a, largest) | beyond(b, largest) | ((a == 0) & (b == 0));
+}
 
-  double x_head = leading_half(x), x_rest = x - x_head;
-  double y_head = y < 0x1p-6 ? 0 : leading_half(y), y_rest = y - y_head;
-  double head = std::fma(x_head, x_head, y_head * y_head);
-  double rest = std::fma(y_head, y_rest, std::fma(x_rest, x_head + x, y * y_rest));
-  double root = std::sqrt(head + rest), missing = std::fma(-root, root, head) + rest;
-  return std::ldexp(std::fma(missing, 0.5 / root, root), exponent);
+// The power of two at which v's binade begins, 0 for a subnormal v.
+inline D4 binade(D4 v) { return without_last_bits<52>(v); }
+
+// For x >= y >= 0 whose squares are normal numbers or don't matter. Largest error found: 0.86 ulp.
+inline D4 corrected_hypot(D4 x, D4 y) {
+  auto [x_head, x_rest] = veltkamp_split(x);
+  D4 y_head = only(y >= binade(x) * 0x1p-6, veltkamp_split(y).head), y_rest = y - y_head;
+  D4 head = fma(x_head, x_head, y_head * y_head);
+  D4 rest = fma(y_head, y_rest, fma(x_rest, x_head + x, y * y_rest));
+  D4 root = sqrt(head + rest), missing = fma(-root, root, head) + rest;
+  return fma(missing, 0.5 / root, root);
+}
+
+// For finite x >= y >= 0 of any size, not both 0.
+inline F8 wide_hypot(F8 x, F8 y) { return via_double(corrected_hypot, x, y); }
+inline D4 wide_hypot(D4 x, D4 y) {
+  D4 unit = max(binade(x), all(0x1p-1022)), scale = D4(L4(all(double(INFINITY))) - L4(unit));  // 2/unit
+  return corrected_hypot(x * scale, y * scale) * 0.5 * unit;
 }
 
 template <class T> struct Hypot : Binary<T> {
-  void rare(T a, T b, T& y) const { y = T(rare_hypot(a, b)); }
+  static constexpr bool has_slow_lanes = true;
+  Mask<T> slow_lanes(Register<T> a, Register<T> b, Register<T>& y) const {
+    Mask<T> rare = not_scalable(a, b);
+    a = rare ? all(T(1)) : abs(a);
+    b = only(~rare, abs(b));
+    y = wide_hypot(max(a, b), min(a, b));
+    return rare;
+  }
+  void rare(T a, T b, T& y) const {
+    if (std::isinf(a) || std::isinf(b))
+      y = INFINITY;
+    else if (std::isnan(a) || std::isnan(b))
+      y = (std::isnan(a) ? a : b) * 1;
+    else
+      y = 0;
+  }
 };
 
 inline I8 not_for_sums(F8 sum) { return not_between(sum, 0x1.6p-67f, 0x1.4p+66f); }
@@ -72,19 +97,29 @@ struct SHypotLA : Hypot<float> {
 
 // Largest relative error: 2.6e-4.
 struct SHypotEP : Hypot<float> {
-  I8 lanes(F8 a, F8 b, F8& y) const {
+  static I8 estimate(F8 a, F8 b, F8& y, float least_sum) {
     F8 sum = fma(b, b, a * a);
-    I8 rare = not_between(sum, 0x1p-126f, 0x1.fffffep+127f);
+    I8 rare = not_between(sum, least_sum, 0x1.fffffep+127f);
     y = roots(silent(sum, rare)).root;
+    return rare;
+  }
+
+  // A square that is flushed to zero is less than 2^-16 of these sums.
+  I8 lanes(F8 a, F8 b, F8& y) const { return estimate(a, b, y, 0x1p-110f); }
+
+  // Smaller ones are estimated too, if they are normal and have lost no more than that.
+  I8 slow_lanes(F8 a, F8 b, F8& y) const {
+    F8 estimated, scaled;
+    I8 missed = estimate(a, b, estimated, 0x1p-126f) | ((a * a == 0) & (I8(abs(a)) > I8(abs(b)) - (8 << 23)));
+    I8 rare = Hypot::slow_lanes(a, b, scaled);
+    y = missed ? scaled : estimated;
     return rare;
   }
 };
 
 // The sum is in the range of floats, and so is its estimate r of 1/sqrt. Its error e = r^2 sum - 1 corrects it: the
 // curves are the first terms of ((1 + e)^(-1/2) - 1)/e.
-inline D4 inverse_root_in_float(D4 sum, L4 rare) {
-  return silent(D4(_mm256_cvtps_pd(_mm_rsqrt_ps(_mm256_cvtpd_ps(sum)))), rare);
-}
+inline D4 inverse_root_in_float(D4 sum, L4 rare) { return estimated_inverse_root_as_float(silent(sum, rare)); }
 
 // Largest error found: 0.54 ulp.
 struct DHypotHA : Hypot<double> {

@@ -7,9 +7,9 @@ namespace {
 // For the positive elements that the vector paths leave. An estimate r of 13 bits has an exact square; the error
 // e = 1 - m r^2 comes in two parts, and 1/sqrt(m) is r (1 + e/2 + e^2 p(e)).
 double rare_inverse_root(double x) {
-  int exponent;
-  double m = 2 * std::frexp(x, &exponent), near = 1 + std::rint(32 * (m - 1)) / 32;
-  if (exponent % 2 == 0) m *= 2, near *= 2;  // x = 4^k m
+  auto [m, exponent] = decompose(x);
+  double near = 1 + std::rint(32 * (m - 1)) / 32;
+  if (exponent % 2 != 0) m *= 2, near *= 2;  // x = 4^k m
   double r = std::rint(0x1p+13 / std::sqrt(near)) * 0x1p-13, square = r * r;
 
   double m_head = leading_half(m), head = std::fma(-square, m_head, 1), rest = square * (m - m_head);
@@ -19,7 +19,7 @@ double rare_inverse_root(double x) {
     p = std::fma(p, e, c);
   double exact = leading_half(head), small = std::fma(rest - (head - exact), -0.5, e * (e * p));
   double step = r * 0.5 * exact, sum = r + step, lost = step + (r - sum);
-  return std::ldexp(sum + (r * small + lost), -((exponent - 1) >> 1));
+  return times_power_of_two(sum + (r * small + lost), -(exponent >> 1));
 }
 
 template <class T> struct InvSqrt : Unary<T> {

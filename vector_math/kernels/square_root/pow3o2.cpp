@@ -43,14 +43,13 @@ template <class T> struct Pow3o2 : Unary<T> {
   int rare(T x, T& y) const {
     if (pattern(x) > pattern(T(-0.0)) && !std::isnan(x)) return y = NAN, PUX_STATUS_DOMAIN;
     if (!std::isgreaterequal(x, F::vanishing) || x > F::largest) return y = x * x, PUX_STATUS_OK;
-    int exponent;
-    T m = 2 * std::frexp(x, &exponent), p = 0;
-    --exponent;
+    auto [m, exponent] = decompose(x);
+    T p = 0;
     int step = int(32 * (m - 1));
     T c = T(65 + 2 * step) / 64, r = (m - c) * (1 / c);
     for (T coefficient : F::curve) p = std::fma(p, r, coefficient);
     auto [head, rest] = F::centres[32 * (exponent & 1) + step];
-    return y = std::ldexp(head + std::fma(r * p, head, rest), 3 * (exponent >> 1)), PUX_STATUS_OK;
+    return y = times_power_of_two(head + std::fma(r * p, head, rest), 3 * (exponent >> 1)), PUX_STATUS_OK;
   }
 };
 

@@ -42,10 +42,20 @@ struct FloatEP : Sqrt<float> {
 
 // In double the root is x times 1/sqrt(x), of which there is an estimate r with error e.
 template <D4 root(D4 x, D4 r, D4 e)> struct DoubleSqrt : Sqrt<double> {
+  // Below, x times a correction under 1 could be flushed to zero, and above, the square of r.
+  static constexpr double least = 0x1.01p-1022, most = 0x1.ffp+1021;
+
   L4 lanes(D4 x, D4& y) const {
     D4 r = inverse_root(x);
     y = root(x, r, fma(-x, r * r, all(1.0)));
-    return not_between(x, 0x1p-1022, 0x1.ffp+1021);  // above, the square of r could be flushed to zero
+    return not_between(x, least, most);
+  }
+  int rare(double x, double& y) const {
+    if (!std::isnormal(x) || x < 0 || x >= least) return Sqrt::rare(x, y);
+    D4 twice;
+    lanes(all(4 * x), twice);
+    y = twice[0] / 2;
+    return PUX_STATUS_OK;
   }
 };
 D4 ha(D4 x, D4 r, D4 e) { return fma(x, r, r * (e * correction(e)) * x); }
