@@ -6,6 +6,7 @@
 
 #include "core_controls.h"
 #include "qor/kiv_streams.h"
+#include "random/streams/registry.h"
 
 namespace {
 constexpr int count = 120000;
@@ -50,7 +51,7 @@ template <class T> void qor(benchmark::State& state, u32 id, T) {
 
 void user_dimensions(benchmark::State& state) {
   constexpr int dimen = 1000, points = 10000;
-  std::vector<u32> params = {dimen, 1, 4};
+  std::vector<u32> params = {dimen, QRNG_USER_PARAMS, QRNG_DIRECTIONS};
   for (u32 i = 0; i < 32 * dimen; ++i) params.push_back(i * 2654435761u);
   core_set_threads(state.range(0));
   run(state, BRNG_SOBOL, params, std::vector<double>(dimen * points));

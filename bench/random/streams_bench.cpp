@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "qor/kiv_streams.h"
+#include "random/streams/registry.h"
 
 static constexpr int count = 100000;
 

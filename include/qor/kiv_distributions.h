@@ -1,73 +1,157 @@
-// Numbers of many distributions, drawn from any stream: `n` of them into `r`. Every routine returns a KivStatus, or
-// the negative status of the stream's generator. Few parameters are checked.
+// Numbers of many distributions, drawn from any stream (kiv_streams.h). The letter after `kiv` is the results' type:
+// s for float, d for double, i for integers.
+//
+// Every entry takes a method, a stream, a count n >= 0 and room r for n results, and then the law's parameters. A
+// distribution that lists no methods has one, KIV_METHOD_DEFAULT. The parameters must lie in the ranges given here:
+// only what is listed under "Statuses" is checked. Besides, every entry returns
+//  - KIV_OK, or the status of a generator that failed: KIV_ERR_QRNG_EXHAUSTED, KIV_ERR_REFILL_COUNT,
+//    KIV_ERR_REFILL_EMPTY, KIV_ERR_ABSTRACT_TYPE, KIV_ERR_NO_RDRAND, KIV_ERR_RDRAND_RETRIES, KIV_ERR_NO_AES;
+//  - KIV_ERR_NO_MEMORY, if it keeps something with the stream and there is no room;
+//  - KIV_ERR_BAD_ARGUMENT, if it rejects candidates and 2^20 of them fail in a row.
+// After an error r holds nothing of use. The same calls on the same stream give the same numbers; from one make of
+// processor to another last bits may differ, and with them, rarely, the decision on a candidate.
 #pragma once
 #include "qor/kiv_types.h"
 
-// Added to a method: no result lies outside the distribution's range by rounding.
+constexpr int KIV_METHOD_DEFAULT = 0;
+
+// Added to the method of an entry marked "Clamps": no result lies outside the law's closed range by rounding.
 constexpr int KIV_ACCURATE_BIT = 0x40000000;
 
 enum KivGaussianMethod {
   GaussianBoxMuller,   // one number of each pair of uniform numbers
-  GaussianBoxMuller2,  // two; the stream keeps the second for the next call
-  GaussianInverse,     // one of each uniform number
+  GaussianBoxMuller2,  // two; after an odd count the stream keeps the second for the next call
+  GaussianInverse,     // one of each uniform number, by the inverse distribution function; suits quasi-random streams
 };
-enum KivPoissonMethod { PoissonPtpe, PoissonNormal };
 
-// How the triangular matrix T of GaussianMV is stored, where T T' is the covariance.
+enum KivLognormalMethod {
+  LognormalBoxMuller2,  // from GaussianBoxMuller2; with KIV_ACCURATE_BIT, from GaussianInverse
+  LognormalInverse,     // from GaussianInverse
+};
+
+enum KivPoissonMethod {
+  PoissonPtpe,    // exact: inversion below the mean 27, and from there on the rejection method PTPE
+  PoissonNormal,  // a close approximation from one uniform number each: a Gaussian number with corrections
+};
+
+// How the lower triangular matrix T of GaussianMV is stored.
 enum KivMatrixStorage {
-  MatrixFull,      // by rows
-  MatrixPacked,    // the lower triangle by columns
+  MatrixFull,      // dimen * dimen elements, by rows; those above the diagonal aren't read
+  MatrixPacked,    // the lower triangle, by columns
   MatrixDiagonal,  // only its diagonal
 };
 
 #pragma GCC visibility push(default)
 extern "C" {
-#define KIV_CONTINUOUS_DISTRIBUTIONS(P, T)                                                                      \
-  int _kiv##P##RngUniform(int method, StreamState* stream, int n, T* r, T a, T b);                              \
-  int _kiv##P##RngGaussian(int method, StreamState* stream, int n, T* r, T a, T sigma);                         \
-  int _kiv##P##RngGaussianMV(int method, StreamState* stream, int n, T* r, int dimen, int mstorage, const T* a, \
-                             const T* t);                                                                       \
-  int _kiv##P##RngLognormal(int method, StreamState* stream, int n, T* r, T a, T sigma, T b, T beta);           \
-  int _kiv##P##RngExponential(int method, StreamState* stream, int n, T* r, T a, T beta);                       \
-  int _kiv##P##RngLaplace(int method, StreamState* stream, int n, T* r, T a, T beta);                           \
-  int _kiv##P##RngGumbel(int method, StreamState* stream, int n, T* r, T a, T beta);                            \
-  int _kiv##P##RngCauchy(int method, StreamState* stream, int n, T* r, T a, T beta);                            \
-  int _kiv##P##RngRayleigh(int method, StreamState* stream, int n, T* r, T a, T beta);                          \
-  int _kiv##P##RngWeibull(int method, StreamState* stream, int n, T* r, T alpha, T a, T beta);                  \
-  int _kiv##P##RngChiSquare(int method, StreamState* stream, int n, T* r, int nu);                              \
-  int _kiv##P##RngGamma(int method, StreamState* stream, int n, T* r, T alpha, T a, T beta);                    \
-  int _kiv##P##RngBeta(int method, StreamState* stream, int n, T* r, T p, T q, T a, T beta);
-KIV_CONTINUOUS_DISTRIBUTIONS(s, float)
-KIV_CONTINUOUS_DISTRIBUTIONS(d, double)
-#undef KIV_CONTINUOUS_DISTRIBUTIONS
 
+// ---- Continuous distributions. Unless said otherwise, `a` moves the law and beta > 0 scales it.
+
+// Uniform from a to b. Rounding may give b itself. Clamps.
+int _kivsRngUniform(int method, StreamState* stream, int n, float* r, float a, float b);
+int _kivdRngUniform(int method, StreamState* stream, int n, double* r, double a, double b);
+
+// Gaussian with the mean a and the standard deviation sigma, by a KivGaussianMethod. Statuses: KIV_ERR_BAD_METHOD.
+int _kivsRngGaussian(int method, StreamState* stream, int n, float* r, float a, float sigma);
+int _kivdRngGaussian(int method, StreamState* stream, int n, double* r, double a, double sigma);
+
+// n Gaussian vectors of dimen >= 1 elements, one after another, by a KivGaussianMethod. Their mean is the vector a, and
+// their covariance T T'; t holds T as the KivMatrixStorage `mstorage` says. Statuses: KIV_ERR_BAD_METHOD, and
+// KIV_ERR_BAD_ARGUMENT if n * dimen is no int.
+int _kivsRngGaussianMV(int method, StreamState* stream, int n, float* r, int dimen, int mstorage, const float* a,
+                       const float* t);
+int _kivdRngGaussianMV(int method, StreamState* stream, int n, double* r, int dimen, int mstorage, const double* a,
+                       const double* t);
+
+// b + beta e^X, where X is Gaussian with the mean a and the standard deviation sigma, by a KivLognormalMethod. An
+// exponential out of range is reported as the thread's vector-math mode asks (pux_service.h). Clamps.
+int _kivsRngLognormal(int method, StreamState* stream, int n, float* r, float a, float sigma, float b, float beta);
+int _kivdRngLognormal(int method, StreamState* stream, int n, double* r, double a, double sigma, double b, double beta);
+
+// P(X > x) = exp(-(x - a) / beta) for x >= a. Clamps.
+int _kivsRngExponential(int method, StreamState* stream, int n, float* r, float a, float beta);
+int _kivdRngExponential(int method, StreamState* stream, int n, double* r, double a, double beta);
+
+// The density is exp(-|x - a| / beta) / (2 beta).
+int _kivsRngLaplace(int method, StreamState* stream, int n, float* r, float a, float beta);
+int _kivdRngLaplace(int method, StreamState* stream, int n, double* r, double a, double beta);
+
+// The law of minima: P(X > x) = exp(-exp((x - a) / beta)).
+int _kivsRngGumbel(int method, StreamState* stream, int n, float* r, float a, float beta);
+int _kivdRngGumbel(int method, StreamState* stream, int n, double* r, double a, double beta);
+
+// The density is 1 / (pi beta (1 + ((x - a) / beta)^2)).
+int _kivsRngCauchy(int method, StreamState* stream, int n, float* r, float a, float beta);
+int _kivdRngCauchy(int method, StreamState* stream, int n, double* r, double a, double beta);
+
+// P(X > x) = exp(-((x - a) / beta)^2) for x >= a. Clamps.
+int _kivsRngRayleigh(int method, StreamState* stream, int n, float* r, float a, float beta);
+int _kivdRngRayleigh(int method, StreamState* stream, int n, double* r, double a, double beta);
+
+// P(X > x) = exp(-((x - a) / beta)^alpha) for x >= a, with the shape alpha > 0. Clamps.
+int _kivsRngWeibull(int method, StreamState* stream, int n, float* r, float alpha, float a, float beta);
+int _kivdRngWeibull(int method, StreamState* stream, int n, double* r, double alpha, double a, double beta);
+
+// Sums of the squares of nu >= 1 standard Gaussian numbers. Statuses: KIV_ERR_BAD_ARGUMENT for a negative nu.
+int _kivsRngChiSquare(int method, StreamState* stream, int n, float* r, int nu);
+int _kivdRngChiSquare(int method, StreamState* stream, int n, double* r, int nu);
+
+// a + beta X, where X has the density x^(alpha - 1) e^-x / Gamma(alpha), with the shape alpha > 0. Clamps.
+int _kivsRngGamma(int method, StreamState* stream, int n, float* r, float alpha, float a, float beta);
+int _kivdRngGamma(int method, StreamState* stream, int n, double* r, double alpha, double a, double beta);
+
+// a + beta X, where X has the density x^(p - 1) (1 - x)^(q - 1) / B(p, q) on [0, 1], with shapes p, q > 0. Clamps.
+int _kivsRngBeta(int method, StreamState* stream, int n, float* r, float p, float q, float a, float beta);
+int _kivdRngBeta(int method, StreamState* stream, int n, double* r, double p, double q, double a, double beta);
+
+// ---- Discrete distributions. Most compute in single precision: above 2^24 they give only what a float can hold.
+
+// The integers from a to b - 1, each with the same chance.
 int _kiviRngUniform(int method, StreamState* stream, int n, i32* r, i32 a, i32 b);
-int _kiviRngUniformBits(int method, StreamState* stream, int n, u32* r);  // raw words, as long as the generator's
+
+// The generator's raw words, each of its `word_bytes` bytes (BrngProperties): r needs room for n of these.
+int _kiviRngUniformBits(int method, StreamState* stream, int n, u32* r);
+
+// Words whose bits are all random. Statuses: KIV_ERR_NO_UNIFORM_BITS for a generator that BrngId doesn't mark "bits".
 int _kiviRngUniformBits32(int method, StreamState* stream, int n, u32* r);
 int _kiviRngUniformBits64(int method, StreamState* stream, int n, u64* r);
+
+// 1 with the chance p, else 0.
 int _kiviRngBernoulli(int method, StreamState* stream, int n, i32* r, double p);
+
+// The failures before the first success, where a trial succeeds with the chance 0 < p <= 1. INT32_MIN stands for a
+// number that is too large.
 int _kiviRngGeometric(int method, StreamState* stream, int n, i32* r, double p);
+
+// The successes in ntrial >= 0 trials, each with the chance 0 <= p <= 1. Statuses: KIV_ERR_BAD_ARGUMENT.
 int _kiviRngBinomial(int method, StreamState* stream, int n, i32* r, i32 ntrial, double p);
+
+// n vectors of k counts, one after another: how many of ntrial >= 0 trials gave each outcome, whose chances are p[0] to
+// p[k - 1]. Large counts are approximated as by PoissonV. Statuses: KIV_ERR_BAD_ARGUMENT, KIV_ERR_NO_MEMORY, and
+// KIV_ERR_MULTINOMIAL_P unless the chances are at least 0 and their sum lies from 0.999 to 1.001.
 int _kiviRngMultinomial(int method, StreamState* stream, int n, i32* r, i32 ntrial, i32 k, const double* p);
+
+// The marked elements among s that are drawn without replacement from l, of which m are marked; 0 <= s, m <= l.
+// Statuses: KIV_ERR_BAD_ARGUMENT.
 int _kiviRngHypergeometric(int method, StreamState* stream, int n, i32* r, i32 l, i32 s, i32 m);
+
+// The failures before success number a > 0, which needn't be whole, where a trial succeeds with the chance 0 < p <= 1.
+// Statuses: KIV_ERR_BAD_ARGUMENT, also if the mode is 2^31 or more.
 int _kiviRngNegbinomial(int method, StreamState* stream, int n, i32* r, double a, double p);
+
+// Poisson numbers of the mean 0 <= lambda < 2^31, by a KivPoissonMethod. Statuses: KIV_ERR_BAD_ARGUMENT,
+// KIV_ERR_BAD_METHOD.
 int _kiviRngPoisson(int method, StreamState* stream, int n, i32* r, double lambda);
+
+// Poisson numbers, r[i] of the mean lambda[i], approximated as by PoissonNormal. A negative mean gives 0.
 int _kiviRngPoissonV(int method, StreamState* stream, int n, i32* r, const double* lambda);
 
-// Functions of single numbers. Logarithms take positive numbers, and 0 for the smallest of them.
+// ---- The functions of single numbers that distributions and statistics compute with. They report nothing.
+
 double __kivdFloor(double x);
 double __kivdSqrt(double x);
+
+// For finite x >= +0. The logarithm of 0 is that of the smallest positive double.
 double __kivdLn(double x);
 float __kivsLn(float x);
-
-// The core library's triangular multiplies, for matrices in full and in packed storage. They do nothing if it has none.
-#define KIV_TRIANGULAR_MULTIPLIES(P, T)                                                                                \
-  void qor_blas4pux_##P##trmm(const char* side, const char* uplo, const char* transa, const char* diag, const i32* m,  \
-                              const i32* n, const T* alpha, const T* a, const i32* lda, T* b, const i32* ldb);         \
-  void qor_blas4pux_##P##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, const i32* m, \
-                               const i32* n, const T* alpha, const T* ap, T* b, const i32* ldb);
-KIV_TRIANGULAR_MULTIPLIES(s, float)
-KIV_TRIANGULAR_MULTIPLIES(d, double)
-#undef KIV_TRIANGULAR_MULTIPLIES
 }
 #pragma GCC visibility pop

@@ -1,66 +1,88 @@
-// The services of random streams. Every routine returns a KivStatus unless it says otherwise.
+// Random streams: create one from a generator's id and seeds, draw from it (kiv_distributions.h), delete it.
+//
+// One stream serves one call at a time; give each thread its own. Every routine returns a KivStatus unless it says
+// otherwise: KIV_OK, one that it lists, or KIV_ERR_NO_MEMORY. No pointer may be null.
 #pragma once
-#include <array>
-
 #include "qor/kiv_types.h"
 
 #pragma GCC visibility push(default)
 extern "C" {
-// Streams.
+
+// ---- Creating, copying and deleting
+
+// Creates a stream of the generator `id` from the n words `params`, whose meaning BrngId tells, and stores it in
+// *stream. Missing words have defaults; with n = 0, params may be null. If the generator refuses them, *stream is set
+// all the same and must be deleted. Statuses: KIV_ERR_INVALID_BRNG, also for the abstract generators, and
+// KIV_ERR_BAD_ARGUMENT for a quasi-random polynomial of an unfit degree.
 int __kivNewStreamEx(StreamState** stream, u32 id, int n, const u32* params);
-int __kivAllocateStream(StreamState** stream, const BrngProperties* table, u32 id, i32 family, i32 member);
+
+// Create a stream of the caller's own numbers: raw words, or doubles or floats that are uniform from a to b. It reads
+// them from the circular buffer of n values, which `callback` fills whenever it is empty, as it is at first. It serves
+// only requests for its own type. Statuses: KIV_ERR_BAD_ARGUMENT for n = 0, a null buffer or callback, or a >= b.
 int __kiviNewAbstractStream(StreamState** stream, int n, u32* buffer, AbstractStreamCallback<u32>* callback);
 int __kivdNewAbstractStream(StreamState** stream, int n, double* buffer, double a, double b,
                             AbstractStreamCallback<double>* callback);
 int __kivsNewAbstractStream(StreamState** stream, int n, float* buffer, float a, float b,
                             AbstractStreamCallback<float>* callback);
-int __kivLeapfrogStream(StreamState* stream, u32 k, int nstreams);
-int __kivSkipAheadStream(StreamState* stream, u64 nskip);
-int __kivSkipAheadStreamEx(StreamState* stream, int n, const u64* nskip);
-int __kivDeleteStream(StreamState** stream);
+
+// Creates a stream that goes on as src does. After an error, *newstream must be deleted unless it is null.
 int __kivCopyStream(StreamState** newstream, const StreamState* src);
+
+// Makes dst, a stream of the same generator, go on as src does.
 int __kivCopyStreamState(StreamState* dst, const StreamState* src);
-int __kivCopyChunks(StreamState* dst, const StreamState* src);
-u32 __kivGetStreamStateBrng(const StreamState* stream);  // the id, no status
 
-// Chunks of a stream. Added data belongs to the stream, or to the table's row when a key is given and there is room.
-int __kivAddChunk(StreamState* stream, u32 id, const u64* key, void* data, i32 size);
-void* __kivSearchChunk(const StreamState* stream, u32 id);  // the newest chunk's data, or null
-i32 __kivGetNumChunks(const StreamState* stream);
-void __kivDeleteChunksById(StreamState* stream, u32 id);
-void __kivDeleteChunks(StreamState* stream);
+// Frees a stream with all that it owns, and sets *stream to null.
+int __kivDeleteStream(StreamState** stream);
 
-// The process-wide table of data that several streams read.
-int __kivFindGlobRODataTableEntry(RODataTableEntry** row, const u64* key);
-int __kivCreateGlobRODataTableEntry(RODataTableEntry** row, const u64* key, void* data);
-void __kivRegisterGlobRODataReference(StreamChunk* node, const u64* key);
-void __kivUnregisterGlobRODataReference(const u64* key);
-int __kivGenerateNewGlobalRODataTableEntryId(u64* key, u64 word);
+// The id of the stream's generator, and no status.
+u32 __kivGetStreamStateBrng(const StreamState* stream);
 
-// The registry of generator families: by family, and by the older ids.
-extern std::array<BrngProperties, 512> __RegBrngsNew;
-extern const std::array<BrngProperties, 512> __RegBrngs;
-const BrngProperties* __kivGetBrngBaseOffset(u32 id, i32* family, i32* member);  // the id's table; checks nothing
-int __kivIsBrngValid(const BrngProperties* table, i32 family, i32 member);
-int __kivGetBrngProperties(u32 id, BrngProperties* out);
-int __kivRegisterBrng(const BrngProperties* p);  // the new family's id, or a negative status
-int __kivGetNumRegBrngs(void);
-int __kivCPUisRDRAND(void);  // 1 or 0, like the next one
-int __kivCPUisAES(void);
-int __kivCPUisVAES(void);
+// ---- Splitting one sequence among several streams
 
-// Saving and loading. A negative `namelen` means that the name ends with a zero byte.
+// From now on the stream gives only its numbers k, k + nstreams, k + 2 nstreams and so on. A quasi-random stream takes
+// only nstreams = QRNG_SELECT_DIMENSION, and then gives only the component k of its points. Statuses:
+// KIV_ERR_BAD_NSTREAMS for nstreams < 0, KIV_ERR_NO_LEAPFROG.
+int __kivLeapfrogStream(StreamState* stream, u32 k, int nstreams);
+
+// Skips nskip numbers of the generator. Statuses: KIV_ERR_NO_SKIPAHEAD, also for a skip beyond a quasi-random
+// sequence's end; KIV_ERR_NO_AES.
+int __kivSkipAheadStream(StreamState* stream, u64 nskip);
+
+// The same for a count of n words, the lowest first. Statuses: KIV_ERR_NO_SKIPAHEAD_EX, KIV_ERR_NO_AES.
+int __kivSkipAheadStreamEx(StreamState* stream, int n, const u64* nskip);
+
+// ---- Saving and loading. A file and an image in memory have the same bytes. A file's name is the first `namelen`
+// bytes of `name` or, if that is negative, those up to a zero byte.
+
+// Statuses: KIV_ERR_FILE_OPEN, KIV_ERR_FILE_WRITE, KIV_ERR_FILE_CLOSE.
 int __kivSaveStreamF(const StreamState* stream, const char* name, int namelen);
+
+// Creates a stream that goes on where the saved one stood; after an error *stream is null. An abstract stream comes
+// back without its buffer, and gives no numbers. Statuses: KIV_ERR_FILE_OPEN, KIV_ERR_FILE_READ, KIV_ERR_FILE_CLOSE,
+// KIV_ERR_FILE_FORMAT, KIV_ERR_FILE_VERSION, and KIV_ERR_NO_RDRAND or KIV_ERR_NO_AES if the processor can't run it.
 int __kivLoadStreamF(StreamState** stream, const char* name, int namelen);
+
+// The bytes of the stream's image, or a negative status. Drawing from a stream may change them.
+int __kivGetStreamSize(const StreamState* stream);
+
+// Writes those bytes to `image`.
 int __kivSaveStreamM(const StreamState* stream, void* image);
+
+// As __kivLoadStreamF, with KIV_ERR_MEMORY_IMAGE for a wrong format or version. It is told no length, and a damaged
+// image can make it read past the end: load images from strangers through a file.
 int __kivLoadStreamM(StreamState** stream, const void* image);
-int __kivGetStreamSize(const StreamState* stream);  // bytes of the image
+
+// ---- Generators
+
+// Describes the generator `id`. Statuses: KIV_ERR_INVALID_BRNG.
+int __kivGetBrngProperties(u32 id, BrngProperties* out);
+
+// Adds a generator of the caller's own and returns its id, or a negative status: KIV_ERR_BAD_STATE_BYTES,
+// KIV_ERR_BAD_WORD_BYTES, KIV_ERR_BAD_SEED_WORDS, KIV_ERR_BAD_WORD_BITS, KIV_ERR_NULL_POINTER for a missing routine,
+// KIV_ERR_NO_MEMORY once there are 512 families. No other thread may work with streams meanwhile.
+int __kivRegisterBrng(const BrngProperties* p);
+
+// The number of generator families, built in and added.
+int __kivGetNumRegBrngs(void);
 }
 #pragma GCC visibility pop
-
-// The registry row of a valid id, as every stream carries one.
-inline const BrngProperties& brng_row(u32 id) {
-  i32 family, member;
-  const BrngProperties* table = __kivGetBrngBaseOffset(id, &family, &member);
-  return table[family];
-}

@@ -1,103 +1,103 @@
-// Random streams as the library's parts and their callers share them: the stream block, its chunks, the registry's
-// rows, generator ids and status codes.
+// What the random-number routines share: status codes, generator ids, the head of a stream, and a generator's
+// description.
 #pragma once
 #include "qor/integers.h"
 
 enum KivStatus : int {
   KIV_OK = 0,
-  KIV_ERR_BAD_METHOD = -2,
+  KIV_ERR_BAD_METHOD = -2,  // no such method
   KIV_ERR_BAD_ARGUMENT = -3,
   KIV_ERR_NO_MEMORY = -4,
   KIV_ERR_NULL_POINTER = -5,
-  KIV_ERR_INVALID_BRNG = -1000,
-  KIV_ERR_NO_LEAPFROG = -1002,
+  KIV_ERR_INVALID_BRNG = -1000,  // no generator has that id
+  KIV_ERR_NO_LEAPFROG = -1002,   // the generator doesn't offer it; likewise the next two
   KIV_ERR_NO_SKIPAHEAD = -1003,
   KIV_ERR_NO_SKIPAHEAD_EX = -1004,
-  KIV_ERR_BAD_STATE_BYTES = -1008,
+  KIV_ERR_BAD_STATE_BYTES = -1008,  // a field of BrngProperties is out of range, also for the next three
   KIV_ERR_BAD_WORD_BYTES = -1009,
   KIV_ERR_BAD_SEED_WORDS = -1010,
   KIV_ERR_BAD_WORD_BITS = -1011,
-  KIV_ERR_QRNG_EXHAUSTED = -1012,
+  KIV_ERR_QRNG_EXHAUSTED = -1012,  // the current point's number + n is 2^32 or more
   KIV_ERR_BAD_NSTREAMS = -1013,
   KIV_ERR_NO_UNIFORM_BITS = -1014,
   KIV_ERR_FILE_CLOSE = -1100,
   KIV_ERR_FILE_OPEN = -1101,
   KIV_ERR_FILE_WRITE = -1102,
-  KIV_ERR_FILE_READ = -1103,
-  KIV_ERR_FILE_FORMAT = -1110,
-  KIV_ERR_FILE_VERSION = -1111,
-  KIV_ERR_REFILL_COUNT = -1120,
-  KIV_ERR_REFILL_EMPTY = -1121,
-  KIV_ERR_ABSTRACT_TYPE = -1122,
-  KIV_ERR_NO_RDRAND = -1130,
-  KIV_ERR_RDRAND_RETRIES = -1131,
-  KIV_ERR_NO_AES = -1140,
-  KIV_ERR_MULTINOMIAL_P = -1150,
-  KIV_ERR_MEMORY_IMAGE = -1200,
-  KIV_ERR_RO_NOT_FOUND = -3000,
+  KIV_ERR_FILE_READ = -1103,       // also for a file that ends too early
+  KIV_ERR_FILE_FORMAT = -1110,     // no saved stream, or a damaged one
+  KIV_ERR_FILE_VERSION = -1111,    // of a later format
+  KIV_ERR_REFILL_COUNT = -1120,    // the callback returned less than 0, or more than the buffer holds
+  KIV_ERR_REFILL_EMPTY = -1121,    // it returned 0
+  KIV_ERR_ABSTRACT_TYPE = -1122,   // an abstract stream was asked for numbers that aren't of its type
+  KIV_ERR_NO_RDRAND = -1130,       // the processor lacks the instruction
+  KIV_ERR_RDRAND_RETRIES = -1131,  // it failed at every try
+  KIV_ERR_NO_AES = -1140,          // the processor lacks the instructions
+  KIV_ERR_MULTINOMIAL_P = -1150,   // a negative chance, or a sum that isn't near 1
+  KIV_ERR_MEMORY_IMAGE = -1200,    // no saved stream, a damaged one, or one of a later format
+  KIV_ERR_RO_NOT_FOUND = -3000,    // of the read-only data table, as is the next
   KIV_ERR_RO_TABLE_FULL = -3001,
 };
 
-// The id of a family's first member; member k of a family is the id + k.
+// The basic generators. The id of a family's member k is that of the family + k. Each line tells the seed words, and
+// what the generator offers beyond numbers: leapfrog, skip-ahead by 64 bits (skip) or by more (long skip), and words
+// whose bits are all random (bits). The older ids 0 to 278 still name the first seven families, member by member.
 enum BrngId : u32 {
-  BRNG_MCG31M1 = 0x100000,
-  BRNG_R250 = 0x200000,
-  BRNG_MRG32K3A = 0x300000,
-  BRNG_MCG59 = 0x400000,
-  BRNG_WH = 0x500000,
-  BRNG_SOBOL = 0x600000,
-  BRNG_NIEDERR = 0x700000,
-  BRNG_MT19937 = 0x800000,
-  BRNG_MT2203 = 0x900000,
-  BRNG_IABSTRACT = 0xA00000,
-  BRNG_DABSTRACT = 0xB00000,
-  BRNG_SABSTRACT = 0xC00000,
-  BRNG_SFMT19937 = 0xD00000,
-  BRNG_TRNG = 0xE00000,
-  BRNG_ARS5 = 0xF00000,
-  BRNG_PHILOX4X32X10 = 0x1000000,
+  BRNG_MCG31M1 = 0x100000,         // multiplicative, modulo 2^31 - 1. One word. Leapfrog, skip
+  BRNG_R250 = 0x200000,            // shift register. One word, or its 250 words
+  BRNG_MRG32K3A = 0x300000,        // combined recursive. Three words for each of two components. Skip, long skip
+  BRNG_MCG59 = 0x400000,           // multiplicative, modulo 2^59. The low and the high word. Leapfrog, skip, bits
+  BRNG_WH = 0x500000,              // Wichmann-Hill. One word for each of four components. Leapfrog, skip
+  BRNG_SOBOL = 0x600000,           // quasi-random points, component by component. See QrngFormat. Skip
+  BRNG_NIEDERR = 0x700000,         // the same, Niederreiter's
+  BRNG_MT19937 = 0x800000,         // Mersenne twister. Any number of words. Skip, bits
+  BRNG_MT2203 = 0x900000,          // a family of smaller twisters, likewise; their skip takes as long as drawing
+  BRNG_IABSTRACT = 0xA00000,       // the caller's own words: see __kiviNewAbstractStream
+  BRNG_DABSTRACT = 0xB00000,       // doubles
+  BRNG_SABSTRACT = 0xC00000,       // floats
+  BRNG_SFMT19937 = 0xD00000,       // SIMD-oriented Mersenne twister. Any number of words. Skip, bits
+  BRNG_TRNG = 0xE00000,            // the processor's RDRAND. The second word is the tries for one value, or 10. Bits
+  BRNG_ARS5 = 0xF00000,            // five AES rounds on a counter. Four words of key, four of counter. Both skips, bits
+  BRNG_PHILOX4X32X10 = 0x1000000,  // ten Philox rounds on a counter. Two of key, four of counter. Both skips, bits
+};
+constexpr int BRNG_WH_MEMBERS = 273, BRNG_MT2203_MEMBERS = 6024;  // the other families have one
+
+// A quasi-random generator's seed words are {dimen}, for the built-in direction numbers of up to so many dimensions; a
+// dimension out of range is taken for 1.
+constexpr u32 QRNG_SOBOL_DIMENSIONS = 40, QRNG_NIEDERR_DIMENSIONS = 318;
+
+// Or they are {dimen, QRNG_USER_PARAMS, a QrngFormat, its words ...}. With too few words the built-in numbers serve.
+// Bit j of a polynomial stands for x^j. Sobol's first dimension has no polynomial, except in the last format.
+constexpr u32 QRNG_USER_PARAMS = 1;
+enum QrngFormat : u32 {
+  QRNG_POLYNOMIALS = 1,              // one for each dimension; for Sobol, of at most 40 dimensions
+  QRNG_INITIAL_NUMBERS = 2,          // Sobol, at most 40 dimensions: a count s, then s odd numbers for each polynomial
+  QRNG_POLYNOMIALS_AND_NUMBERS = 3,  // Sobol: the words of both formats above
+  QRNG_DIRECTIONS = 4,               // 32 direction numbers for each dimension, as fractions of 32 bits
+  QRNG_ALL_POLYNOMIALS_AND_NUMBERS = 11,
 };
 
-enum InitMethod { InitFromSeeds, InitLeapfrog, InitSkipAhead, InitSkipAheadEx };
+// In place of a leapfrog's number of streams.
+constexpr int QRNG_SELECT_DIMENSION = INT32_MAX;
 
-enum ChunkId : u32 {
-  CHUNK_SGAUSSIAN = 1,         // a drawn value kept for the next call
-  CHUNK_DGAUSSIAN = 2,         // likewise
-  CHUNK_POISSON = 3,           // set-up tables, rebuilt when their parameters change
-  CHUNK_NEGBINOMIAL = 4,       // likewise
-  CHUNK_BINOMIAL = 5,          // likewise
-  CHUNK_HYPERGEOMETRIC = 6,    // likewise
-  CHUNK_DGAMMA = 7,            // a drawn value kept for the next call
-  CHUNK_SGAMMA = 8,            // likewise
-  CHUNK_SOBOL_DIRECTIONS = 9,  // the only chunk with a key
-  CHUNK_NIEDERR_USER = 10,
-  CHUNK_SOBOL_POINT = 13,
-  CHUNK_VECTOR_ENGINE = 14,
-};
+struct StreamChunk;
 
-// One piece of data beside a stream's engine state. Its data belongs to the row of the read-only data table that
-// `key` names, or else, with the key {0, 0}, to the node.
-struct StreamChunk {
-  u32 id;
-  i32 size;
-  void* data;
-  StreamChunk* next;
-  u64 key[2];
-};
-
-// The head of every stream; the engine's private state follows. What follows is also the saved image.
+// The head of every stream. The generator's own state follows, and is saved as it lies there.
 struct StreamState {
   u32 brng_id;
-  u32 mark;
-  StreamChunk* chunks;
+  u32 mark;             // always 1
+  StreamChunk* chunks;  // what else it keeps (kiv_engines.h)
 };
 
-struct RODataTableEntry {
-  u64 key[2];
-  u32 refcount;
-  void* data;
+// What a generator's InitStream is to do, and what n and params then are.
+enum InitMethod {
+  InitFromSeeds,    // n seed words
+  InitLeapfrog,     // the number of streams, and this one's index
+  InitSkipAhead,    // 2, and a count of 64 bits
+  InitSkipAheadEx,  // a count of n words of 64 bits, the lowest first
 };
 
+// A generator's routines, which return a KivStatus. The last three write its next n values: floats or doubles from a to
+// b, or raw words. The built-in ones do nothing for n <= 0.
 using InitStreamFn = int(int method, StreamState* stream, int n, const u32* params);
 using sBRngFn = int(StreamState* stream, int n, float* r, float a, float b);
 using dBRngFn = int(StreamState* stream, int n, double* r, double a, double b);
@@ -105,17 +105,18 @@ using iBRngFn = int(StreamState* stream, int n, u32* r);
 
 // A generator family, one row of the registry.
 struct BrngProperties {
-  i32 state_bytes;  // the whole stream block, its head included
-  i32 seed_words;
-  i32 zero_possible;
-  i32 word_bytes;  // of one raw output word
-  i32 word_bits;
+  i32 state_bytes;    // the whole stream block, its head included
+  i32 seed_words;     // that it can use, at least 1
+  i32 zero_possible;  // 1 if a raw word can be 0
+  i32 word_bytes;     // of a raw word: 4, 8 or 16
+  i32 word_bits;      // that count in a raw word, at least 1
   InitStreamFn* InitStream;
   sBRngFn* sBRng;
   dBRngFn* dBRng;
   iBRngFn* iBRng;
 };
 
-// Writes up to *nmax fresh values from buffer[*idx] on, wrapping at *n, and returns how many; *nmin are needed.
+// Refills an abstract stream's buffer. It writes up to *nmax fresh values from buffer[*idx] on, wrapping at *n, and
+// returns how many; *nmin are needed.
 template <class T>
 using AbstractStreamCallback = int(StreamState* stream, int* n, T* buffer, int* nmin, int* nmax, int* idx);

@@ -10,7 +10,7 @@
 #include <type_traits>
 
 #include "qor/kiv_distributions.h"
-#include "qor/kiv_streams.h"
+#include "qor/kiv_engines.h"
 #include "random/distributions/vector_functions.h"
 #include "support/qor_blas.h"
 #include "support/qor_core.h"

@@ -5,7 +5,7 @@ namespace {
 
 // Here an overflow is the caller's to handle: his own callback gets it.
 template <class T> int lognormal(int method, StreamState* stream, int n, T* r, T a, T sigma, T b, T beta) {
-  const int source = method == 0 ? GaussianBoxMuller2 : GaussianInverse;
+  const int source = method == LognormalBoxMuller2 ? GaussianBoxMuller2 : GaussianInverse;
   const int status = by_precision<T>(_kivsRngGaussian, _kivdRngGaussian)(source, stream, n, r, a, sigma);
   if (status < 0) return status;
   pux::Exp(n, r, r);

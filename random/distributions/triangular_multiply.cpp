@@ -1,5 +1,5 @@
 // The core library's triangular multiplies, reached by name. They count in 64 bits, and strings' lengths come last.
-#include "qor/kiv_distributions.h"
+#include "qor/kiv_engines.h"
 #include "support/core_routine.h"
 
 template <class T>

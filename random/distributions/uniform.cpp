@@ -1,5 +1,6 @@
 // Uniform numbers on [a, b), as the stream's generator makes them.
 #include "random/distributions/frame.h"
+#include "random/streams/registry.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
 // A generator's words as they are, and words whose bits are all random.
 #include "random/distributions/frame.h"
+#include "random/streams/registry.h"
 
 namespace {
 

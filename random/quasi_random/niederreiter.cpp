@@ -1,6 +1,4 @@
 // Niederreiter's sequence in base 2: a dimension's direction numbers follow from an irreducible polynomial.
-#include "qor/kiv_streams.h"
-#include "random/quasi_random/polynomials.h"
 #include "random/quasi_random/quasi_random.h"
 
 namespace {
@@ -10,10 +8,10 @@ constexpr u32 multiply(u32 p, u32 q) {  // modulo x^32
   return product;
 }
 
-constexpr std::array<u32, 318> irreducible_polynomials() {
+constexpr std::array<u32, QRNG_NIEDERR_DIMENSIONS> irreducible_polynomials() {
   constexpr u32 end = 1 << 12;
   std::array<bool, end> reducible{};
-  std::array<u32, 318> found{};
+  std::array<u32, QRNG_NIEDERR_DIMENSIONS> found{};
   auto next = found.begin();
   for (u32 p = 2; next != found.end(); ++p) {
     if (reducible[p]) continue;
@@ -24,9 +22,9 @@ constexpr std::array<u32, 318> irreducible_polynomials() {
 }
 }  // namespace
 
-constexpr std::array<u32, 318> uNiederrIrredPoly = irreducible_polynomials();
-constinit const std::array<i32, 318> iNiederrIrredPolyDeg = [] {
-  std::array<i32, 318> degrees{};
+constexpr std::array<u32, QRNG_NIEDERR_DIMENSIONS> uNiederrIrredPoly = irreducible_polynomials();
+constinit const std::array<i32, QRNG_NIEDERR_DIMENSIONS> iNiederrIrredPolyDeg = [] {
+  std::array<i32, QRNG_NIEDERR_DIMENSIONS> degrees{};
   std::transform(uNiederrIrredPoly.begin(), uNiederrIrredPoly.end(), degrees.begin(), degree);
   return degrees;
 }();
@@ -53,14 +51,13 @@ void direction_numbers(u32 p, u32* v) {
   }
 }
 
-struct Niederreiter : QuasiRandom<Niederreiter, 318> {
+struct Niederreiter : QuasiRandom<Niederreiter, QRNG_NIEDERR_DIMENSIONS> {
   static int seed(State& s, int n, const u32* params) {
-    enum { polynomials = 1, directions = 4 };
     OwnNumbers own(n, params);
-    const u32* words = own.format == polynomials  ? own.take(own.dimen)
-                       : own.format == directions ? own.take(32 * u64(own.dimen))
-                                                  : nullptr;
-    if (words && own.format == directions) {
+    const u32* words = own.format == QRNG_POLYNOMIALS  ? own.take(own.dimen)
+                       : own.format == QRNG_DIRECTIONS ? own.take(32 * u64(own.dimen))
+                                                       : nullptr;
+    if (words && own.format == QRNG_DIRECTIONS) {
       return start_anywhere(s, own.dimen, [=](u32 d, u32* v) { std::copy_n(words + 32 * std::size_t(d), 32, v); });
     }
     u32 dimen = words ? own.dimen : built_in_dimension(n, params, capacity);

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "qor/kiv_streams.h"
 #include "support/qor_core.h"
 
 u32 built_in_dimension(int n, const u32* params, u32 most) {
@@ -10,7 +9,7 @@ u32 built_in_dimension(int n, const u32* params, u32 most) {
 }
 
 OwnNumbers::OwnNumbers(int n, const u32* params) {
-  if (n < 3 || i32(params[0]) <= 0 || params[1] != 1) return;
+  if (n < 3 || i32(params[0]) <= 0 || params[1] != QRNG_USER_PARAMS) return;
   dimen = params[0];
   format = params[2];
   next = params + 3;

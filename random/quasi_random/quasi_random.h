@@ -11,6 +11,9 @@ struct QrngCounters : StreamState {
   u32 pending;       // components of the current point that are left; 0 before the first was delivered
 };
 
+// Of a polynomial over GF(2), whose bit j stands for x^j.
+constexpr i32 degree(u32 polynomial) { return std::bit_width(polynomial) - 1; }
+
 constexpr u32 plane_words(u32 dimen) { return dimen / 16 * 16 + 16; }
 
 // Callers' direction numbers may lie in chunks instead.
@@ -74,7 +77,7 @@ template <class Engine, u32 dimensions> struct QuasiRandom {
   template <class T> struct Map { T a, b; };
 
   static int refusal(int method, int n) {
-    if (method == InitLeapfrog && n != INT32_MAX) return KIV_ERR_NO_LEAPFROG;
+    if (method == InitLeapfrog && n != QRNG_SELECT_DIMENSION) return KIV_ERR_NO_LEAPFROG;
     return method == InitSkipAhead && n <= 0 ? KIV_ERR_NO_SKIPAHEAD : KIV_OK;
   }
   static int leapfrog(State& s, int, u32 k) { return select_dimension(s, points(s), k); }

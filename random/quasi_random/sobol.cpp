@@ -1,6 +1,4 @@
 // Sobol's sequence: direction numbers follow from a primitive polynomial and some initial odd numbers.
-#include "qor/kiv_streams.h"
-#include "random/quasi_random/polynomials.h"
 #include "random/quasi_random/quasi_random.h"
 
 namespace {
@@ -18,9 +16,11 @@ template <class Value> constexpr auto table(Value value) {
 }
 }  // namespace
 
-constinit const std::array<u32, 39> uSobolIrredPoly = table([](auto& row) { return row.polynomial; });
-constinit const std::array<i32, 39> iSobolIrredPolyDeg = table([](auto& row) { return degree(row.polynomial); });
-constinit const std::array<std::array<u32, 8>, 39> uSobolMInit = table([](auto& row) { return row.initial; });
+constinit const std::array<u32, std::size(built_in)> uSobolIrredPoly = table([](auto& row) { return row.polynomial; });
+constinit const std::array<i32, std::size(built_in)> iSobolIrredPolyDeg =
+    table([](auto& row) { return degree(row.polynomial); });
+constinit const std::array<std::array<u32, 8>, std::size(built_in)> uSobolMInit =
+    table([](auto& row) { return row.initial; });
 
 namespace {
 // What direction numbers are made from.
@@ -56,13 +56,13 @@ struct Recipe {
   }
 };
 
-struct Sobol : QuasiRandom<Sobol, 40> {
+struct Sobol : QuasiRandom<Sobol, QRNG_SOBOL_DIMENSIONS> {
   static int seed(State& s, int n, const u32* params) {
     OwnNumbers own(n, params);
     Recipe recipe = read(own);
     if (!own.format) recipe = {built_in_dimension(n, params, capacity)};
     if (!recipe.sound()) return KIV_ERR_BAD_ARGUMENT;
-    return own.format >= both ? start_in_chunks(s, recipe) : start_in_state(s, recipe.dimen, recipe);
+    return is_kept_in_chunks(own.format) ? start_in_chunks(s, recipe) : start_in_state(s, recipe.dimen, recipe);
   }
 
   static i64 chunk_size(const State& s, u32 id) { return chunk_size(s.dimen, id); }
@@ -73,7 +73,7 @@ struct Sobol : QuasiRandom<Sobol, 40> {
   }
 
  private:
-  enum Format : u32 { polynomials = 1, initial_numbers, both, directions, both_from_dimension_0 = 11 };
+  static bool is_kept_in_chunks(u32 format) { return format >= QRNG_POLYNOMIALS_AND_NUMBERS; }
 
   static Recipe read(OwnNumbers& own) {
     Recipe recipe = {own.dimen};
@@ -85,26 +85,26 @@ struct Sobol : QuasiRandom<Sobol, 40> {
       recipe.initial = own.take((recipe.dimen - recipe.first) * recipe.given);
     };
     switch (own.format) {
-      case polynomials:
+      case QRNG_POLYNOMIALS:
         take_polynomials();
         break;
-      case initial_numbers:
+      case QRNG_INITIAL_NUMBERS:
         take_initial_numbers();
         break;
-      case both_from_dimension_0:
+      case QRNG_ALL_POLYNOMIALS_AND_NUMBERS:
         recipe.first = 0;
         [[fallthrough]];
-      case both:
+      case QRNG_POLYNOMIALS_AND_NUMBERS:
         take_polynomials();
         take_initial_numbers();
         break;
-      case directions:
+      case QRNG_DIRECTIONS:
         recipe.directions = own.take(32 * u64(recipe.dimen));
         break;
       default:
         own.format = 0;
     }
-    if (own.format < both && recipe.dimen > capacity) own.format = 0;
+    if (!is_kept_in_chunks(own.format) && recipe.dimen > capacity) own.format = 0;
     return recipe;
   }
 

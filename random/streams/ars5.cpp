@@ -1,6 +1,5 @@
 #include "random/streams/ars5.h"
 
-#include "qor/kiv_streams.h"
 #include "random/streams/counter.h"
 #include "random/streams/engine_frame.h"
 

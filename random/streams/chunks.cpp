@@ -6,7 +6,6 @@
 #include <atomic>
 #include <cstring>
 
-#include "qor/kiv_streams.h"
 #include "support/qor_core.h"
 
 namespace {

@@ -21,7 +21,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "qor/kiv_streams.h"
 #include "random/streams/engines.h"
 #include "random/streams/output.h"
 

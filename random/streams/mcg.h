@@ -3,19 +3,9 @@
 #pragma once
 #include <immintrin.h>
 
-#include "qor/kiv_types.h"
+#include "qor/kiv_engines.h"
 #include "random/streams/output.h"
-#include "random/streams/powmod.h"
-
-// The data of chunk 14. Saved verbatim.
-struct VectorEngineChunk {
-  u32 kind;  // Mcg31m1::kind or Mcg59::kind
-  u32 reserved[7];
-  u64 lane[4];      // x, x a, x a^2, x a^3
-  u64 power[8][4];  // a^4, a^8, ..., a^32, each once per lane
-  u64 reserved_end[4];
-};
-static_assert(sizeof(VectorEngineChunk) == 352);
+static_assert(sizeof(VectorEngineChunk) == 352);  // it is saved as it is
 
 inline __m256d biased_word(__m256i words, double bias) {  // the low halves of the lanes, added to 2^52 or 2^84
   return _mm256_castsi256_pd(_mm256_blend_epi32(words, _mm256_castpd_si256(_mm256_set1_pd(bias)), 0b10101010));

@@ -1,4 +1,5 @@
-#include "random/streams/mcg_kernels.h"
+// Single steps of the lane arithmetic of mcg.h, for callers that keep the lanes themselves.
+#include "random/streams/mcg.h"
 
 template <class M> static constexpr VectorEngineProperty property() {
   VectorEngineProperty p{M::kind, 0, {}, {}};
@@ -27,7 +28,9 @@ static VectorEngineResult<T, K>* run(VectorEngineResult<T, K>* result, const Vec
   return result;
 }
 
-#define MCG_DEFINE(engine, M, K, T, Range) \
-  MCG_KERNEL(engine, K, T, Range) { return run<M, K, T>(result, chunk, lanes, a, s); }
-MCG_KERNELS(MCG_DEFINE, mcg31m1, Mcg31m1)
-MCG_KERNELS(MCG_DEFINE, mcg59, Mcg59)
+using mcg31m1 = Mcg31m1;
+using mcg59 = Mcg59;
+#define DEFINE(engine, K, T, Range) \
+  KIV_MCG_KERNEL(engine, K, T, Range) { return run<engine, K, T>(result, chunk, lanes, a, s); }
+KIV_MCG_KERNELS(DEFINE, mcg31m1)
+KIV_MCG_KERNELS(DEFINE, mcg59)

@@ -1,6 +1,4 @@
 // The combined generator MRG32k3a: the difference of two recurrences of order three.
-#include "random/streams/mrg32k3a.h"
-
 #include <algorithm>
 #include <bit>
 
@@ -39,17 +37,17 @@ constexpr Matrix3 companion(const Recurrence& r) {
 }
 }  // namespace
 
-constexpr std::array<Matrix3, 2 * 193> _kiv_mrg32k3a_skipahead_table = [] {
-  std::array<Matrix3, 2 * 193> table{};
+constexpr std::array<Matrix3, 2 * MRG32K3A_POWERS> _kiv_mrg32k3a_skipahead_table = [] {
+  std::array<Matrix3, 2 * MRG32K3A_POWERS> table{};
   auto* power = table.data();
   for (const Recurrence& r : {first, second}) {
     *power = companion(r);
-    for (int k = 1; k < 193; ++k) power[k] = multiply(power[k - 1], power[k - 1], r.m);
-    power += 193;
+    for (int k = 1; k < MRG32K3A_POWERS; ++k) power[k] = multiply(power[k - 1], power[k - 1], r.m);
+    power += MRG32K3A_POWERS;
   }
   return table;
 }();
-static constexpr const Matrix3 *powers1 = &_kiv_mrg32k3a_skipahead_table[0], *powers2 = powers1 + 193;
+static constexpr const Matrix3 *powers1 = &_kiv_mrg32k3a_skipahead_table[0], *powers2 = powers1 + MRG32K3A_POWERS;
 
 int __kiviVect3PowArrayMod(u32* v, const u32* c, u32 m, int nwords, const u64* words) {
   while (nwords > 0 && words[nwords - 1] == 0) --nwords;

@@ -1,7 +1,7 @@
 #include "random/streams/engine_frame.h"
 #include "random/streams/twister.h"
 
-const TwisterParameters _kiv_mt2203_table[6024] = {
+const TwisterParameters _kiv_mt2203_table[BRNG_MT2203_MEMBERS] = {
 #include "random/streams/mt2203_members.inc"
 };
 

@@ -1,4 +1,5 @@
-#include "random/streams/powmod.h"
+// Modular powers, by repeated squaring.
+#include "qor/kiv_engines.h"
 
 template <class T, class Multiply> static T power(T a, u64 n, Multiply multiply) {
   T result = 1;

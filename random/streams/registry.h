@@ -1,7 +1,15 @@
+// What the library's own parts ask of the registry.
 #pragma once
 #include <algorithm>
 
 #include "random/streams/engines.h"
+
+// The registry row of a valid id, as every stream carries one.
+inline const BrngProperties& brng_row(u32 id) {
+  i32 family, member;
+  const BrngProperties* table = __kivGetBrngBaseOffset(id, &family, &member);
+  return table[family];
+}
 
 // The checks of the engine behind a valid id; null for a family registered at run time.
 const EngineChecks* engine_checks(u32 id);

@@ -1,5 +1,4 @@
 // Numbers from the processor's random-number instruction.
-#include "qor/kiv_streams.h"
 #include "random/streams/engine_frame.h"
 
 namespace {

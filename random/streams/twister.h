@@ -8,15 +8,8 @@
 #include <cstring>
 #include <type_traits>
 
+#include "qor/kiv_engines.h"
 #include "random/streams/output.h"
-
-struct TwisterParameters {
-  u32 matrix_a, mask_b, mask_c;
-};
-
-#pragma GCC visibility push(default)
-extern "C" const TwisterParameters _kiv_mt2203_table[6024];  // by member
-#pragma GCC visibility pop
 
 template <class State> class Twister {
  public:

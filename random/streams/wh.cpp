@@ -1,12 +1,8 @@
 // Wichmann-Hill generators: four congruential sequences x -> a x mod m, whose quotients x / m are added up modulo 1.
-#include "random/streams/wh.h"
-
 #include <algorithm>
 #include <bit>
 
 #include "random/streams/engine_frame.h"
-#include "random/streams/powmod.h"
-
 namespace {
 struct Member {
   u32 a[4], m[4];

@@ -4,8 +4,6 @@
 
 #include "core_controls.h"
 #include "random/stream.h"
-#include "random/streams/mcg_kernels.h"
-
 namespace {
 // The standard library's engines skip the seed itself.
 template <class M> std::vector<u64> reference(u64 seed, int n) {
@@ -95,10 +93,12 @@ template <class Range, class T> Range same(T value) {
 }
 
 TEST(McgKernels, AdvanceTheLanesByTheirCount) {
-#define CHECK(engine, M, K, T, Range)                                                                   \
+#define CHECK(M, engine, K, T, Range)                                                                   \
   check_kernel<M, K, T>(qor_kiv_sub_kernel_vrng_simd256_##engine##_engine##K##_##T, same<Range>(T(-2)), \
                         same<Range>(4 * T(sizeof(T) == 4 ? M::float_scale : M::double_scale)));
-  MCG_KERNELS(CHECK, mcg31m1, Mcg31m1)
-  MCG_KERNELS(CHECK, mcg59, Mcg59)
+#define CHECK_31(...) CHECK(Mcg31m1, __VA_ARGS__)
+#define CHECK_59(...) CHECK(Mcg59, __VA_ARGS__)
+  KIV_MCG_KERNELS(CHECK_31, mcg31m1)
+  KIV_MCG_KERNELS(CHECK_59, mcg59)
 }
 }  // namespace

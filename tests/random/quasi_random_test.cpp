@@ -4,13 +4,11 @@
 #include <random>
 
 #include "core_controls.h"
-#include "random/quasi_random/polynomials.h"
+#include "qor/kiv_engines.h"
 #include "random/stream.h"
-#include "random/streams/engines.h"
 
 namespace {
 const u32 families[] = {BRNG_SOBOL, BRNG_NIEDERR};
-constexpr int selection = 0x7FFFFFFF;  // instead of a number of streams
 
 u32 dimension(const Stream& stream) { return reinterpret_cast<const u32*>(stream.state + 1)[1]; }
 
@@ -116,7 +114,7 @@ TEST(QuasiRandom, SelectsDimensions) {
     for (u32 dimen : {3, 400}) {
       Sequence sequence(dimen);
       Stream stream(family, sequence.params);
-      auto select = [&](u32 k) { return __kivLeapfrogStream(stream.state, k, selection); };
+      auto select = [&](u32 k) { return __kivLeapfrogStream(stream.state, k, QRNG_SELECT_DIMENSION); };
       auto expect_from = [&](u32 point, u32 k) {
         for (u32 word : stream.draw<u32>(300)) ASSERT_EQ(word, sequence.word(u64(point++) * dimen + k));
       };
@@ -124,7 +122,7 @@ TEST(QuasiRandom, SelectsDimensions) {
       EXPECT_EQ(__kivLeapfrogStream(stream.state, 0, 2), KIV_ERR_NO_LEAPFROG);
       stream.draw<u32>(2);
       Stream other(stream);
-      ASSERT_EQ(__kivLeapfrogStream(other.state, 2, selection), 0);
+      ASSERT_EQ(__kivLeapfrogStream(other.state, 2, QRNG_SELECT_DIMENSION), 0);
       EXPECT_EQ(other.draw<u32>(1)[0], sequence.word(dimen + 2));  // not delivered yet: of the same point
 
       ASSERT_EQ(select(0), 0);

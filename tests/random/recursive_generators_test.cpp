@@ -3,9 +3,8 @@
 #include <cstring>
 #include <numeric>
 
+#include "qor/kiv_engines.h"
 #include "random/stream.h"
-#include "random/streams/mrg32k3a.h"
-#include "random/streams/wh.h"
 
 namespace {
 using Words = std::vector<u32>;

@@ -5,7 +5,9 @@
 #include <utility>
 #include <vector>
 
+#include "qor/kiv_engines.h"
 #include "qor/kiv_streams.h"
+#include "random/streams/registry.h"
 
 class Stream {
  public:

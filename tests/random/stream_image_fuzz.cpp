@@ -12,7 +12,9 @@
 #include <string>
 #include <vector>
 
+#include "qor/kiv_engines.h"
 #include "qor/kiv_streams.h"
+#include "random/streams/registry.h"
 
 // Starts the corpus, whose folder is the last argument, with an image of every family.
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
