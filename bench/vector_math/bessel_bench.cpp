@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "qor/pux_functions.h"
 #include "vector_math/vector_math_bench.h"
 
 // GSL has no single precision.
@@ -36,12 +37,6 @@ template <class T> T libm_jn(T x) { return T(jn(5, x)); }
 template <class T> T libm_yn(T x) { return T(yn(5, x)); }
 inline double gsl_jn(double x) { return gsl_sf_bessel_Jn(5, x); }
 inline double gsl_yn(double x) { return gsl_sf_bessel_Yn(5, x); }
-extern "C" {
-void _puxdJn(int, const double*, double, double*);
-void _puxdYn(int, const double*, double, double*);
-void _puxsJn(int, const float*, float, float*);
-void _puxsYn(int, const float*, float, float*);
-}
 template <auto f, class T> void of_order_5(int n, const T* a, const T*, T* r) { f(n, a, 5, r); }
 static Compare<double> jn_("dJn", of_order_5<_puxdJn, double>, {0, 100},
                            {{"gsl", each<gsl_jn, double>}, {"libm", each<libm_jn<double>, double>}});

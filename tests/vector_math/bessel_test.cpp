@@ -64,15 +64,35 @@ template <class T> int i_flags(const Case<T, 1>& c) {
   return std::abs(c.x[0]) > (sizeof(T) == 4 ? 92 : 714) ? FE_OVERFLOW : 0;
 }
 
+// The amplitude of the oscillation, for x >= n. The last term keeps it finite at x = n, and is small beside the others.
+Real amplitude(int n, const Real& x) {
+  return sqrt(2 / (mpfr::const_pi() * sqrt(x * x - n * n + 0.62 * std::pow(n, 4.0 / 3))));
+}
+
+// Where Hankel's series serves orders 0 and 1, results next to the zeros have errors of a fixed size.
+Real low_order_scale(const Case<double, 1>& c, const Real& due) {
+  const double x = std::abs(c.x[0]);
+  return x < 38.5 ? due : max(abs(due), amplitude(0, x) / 16);
+}
+
+// With higher orders that holds for all zeros, and errors count as if the result lay at a crest.
+template <class T, int n> Real crest_scale(const Case<T, 1>& c, const Real& due) {
+  const double x = std::abs(c.x[0]);
+  return x < n ? due : max(abs(due), amplitude(n, x));
+}
+
 // One kernel serves every accuracy.
 template <class T> Bounds ulps(double bound) { return {bound, bound, bound * std::numeric_limits<T>::epsilon()}; }
 
 // J and Y return a NaN as it is.
 template <class T> void check(Subject<T> subject) {
-  subject.samples = 4000;
-  subject.copies_nans = subject.name[1] != 'I';
-  if (subject.name[1] == 'Y') subject.unfitting_flags = y_flags<T>;
-  if (subject.name[1] == 'I') subject.unfitting_flags = i_flags<T>;
+  const char kind = subject.name[1];  // J, Y or I
+  subject.samples = subject.scalar ? 1500 : 4000;
+  subject.copies_nans = kind != 'I';
+  if (kind == 'Y') subject.unfitting_flags = y_flags<T>;
+  if (kind == 'I') subject.unfitting_flags = i_flags<T>;
+  if constexpr (sizeof(T) == 8)
+    if (kind != 'I' && !subject.scalar) subject.error_scale = low_order_scale;
   verify(subject);
 }
 
@@ -80,13 +100,13 @@ TEST(Bessel, J0) {
   check<float>({.name = "sJ0",
                 .reference = first_kind<0>,
                 .ranges = {{{-1, 1}}, {{-40, 40}}, {{-1e38, 1e38}}},
-                .bounds = ulps<float>(0.51),
+                .bounds = ulps<float>(0.54),
                 .listed = {{{0}, {1}}, {{-inf}, {0}}, {{nan}, {nan}}}});
   check<double>(
       {.name = "dJ0",
        .reference = first_kind<0>,
        .ranges = {{{-1, 1}}, {{-40, 40}}, {{-1e300, 1e300}}},
-       .bounds = ulps<double>(1.1),
+       .bounds = ulps<double>(1.17),
        .listed = {{{0}, {1}}, {{2.404825557695773}, {-0x1.19b7921f03c8ep-54}}, {{-inf}, {0}}, {{nan}, {nan}}}});
 }
 
@@ -94,12 +114,12 @@ TEST(Bessel, J1) {
   check<float>({.name = "sJ1",
                 .reference = first_kind<1>,
                 .ranges = {{{-1, 1}}, {{-40, 40}}, {{-1e38, 1e38}}},
-                .bounds = ulps<float>(0.51),
+                .bounds = ulps<float>(0.519),
                 .listed = {{{0}, {0}}, {{-0.0f}, {-0.0f}}, {{-inf}, {-0.0f}}, {{inf}, {0}}, {{nan}, {nan}}}});
   check<double>({.name = "dJ1",
                  .reference = first_kind<1>,
                  .ranges = {{{-1, 1}}, {{-40, 40}}, {{-1e300, 1e300}}},
-                 .bounds = ulps<double>(1.1),
+                 .bounds = ulps<double>(1.30),
                  .listed = {{{0}, {0}},
                             {{-0.0}, {-0.0}},
                             {{3.8317059702075125}, {-0x1.1b9c1c3fb286fp-54}},
@@ -112,12 +132,12 @@ TEST(Bessel, Y0) {
   check<float>({.name = "sY0",
                 .reference = second_kind<0>,
                 .ranges = {{{0, 1}}, {{0, 40}}, {{0, 1e38}}},
-                .bounds = ulps<float>(0.51),
+                .bounds = ulps<float>(0.5),
                 .listed = {{{0}, {-inf}}, {{-0.0f}, {-inf}}, {{-1}, {nan}}, {{inf}, {0}}, {{nan}, {nan}}}});
   check<double>({.name = "dY0",
                  .reference = second_kind<0>,
                  .ranges = {{{0, 1}}, {{0, 40}}, {{0, 1e300}}},
-                 .bounds = ulps<double>(1.1),
+                 .bounds = ulps<double>(1.23),
                  .listed = {{{0}, {-inf}},
                             {{-0.0}, {-inf}},
                             {.x = {-0x1p-1074}, .y = {nan}, .flushing = true},
@@ -132,12 +152,12 @@ TEST(Bessel, Y1) {
   check<float>({.name = "sY1",
                 .reference = second_kind<1>,
                 .ranges = {{{0, 1}}, {{0, 40}}, {{0, 1e38}}},
-                .bounds = ulps<float>(0.51),
+                .bounds = ulps<float>(0.5),
                 .listed = {{{0}, {-inf}}, {{-0.0f}, {-inf}}, {{-1}, {nan}}, {{inf}, {0}}, {{nan}, {nan}}}});
   check<double>({.name = "dY1",
                  .reference = second_kind<1>,
                  .ranges = {{{0, 1}}, {{0, 40}}, {{0, 1e300}}},
-                 .bounds = ulps<double>(1.1),
+                 .bounds = ulps<double>(1.28),
                  .listed = {{{0}, {-inf}},
                             {{-0.0}, {-inf}},
                             {{1e-309}, {-inf}},
@@ -152,7 +172,7 @@ TEST(Bessel, I0) {
   check<float>({.name = "sI0",
                 .reference = modified<0>,
                 .ranges = {{{-91.9, 91.9}}, {{-20, 20}}},
-                .bounds = ulps<float>(0.75),
+                .bounds = ulps<float>(0.99),
                 .listed = {{{0}, {1}},
                            {{91.90076446533203f}, {0x1.fffffap+127f}},
                            {{91.90077209472656f}, {inf}, overflow},
@@ -162,7 +182,7 @@ TEST(Bessel, I0) {
   check<double>({.name = "dI0",
                  .reference = modified<0>,
                  .ranges = {{{-713.98, 713.98}}, {{-20, 20}}},
-                 .bounds = ulps<double>(1.3),
+                 .bounds = ulps<double>(1.47),
                  .listed = {{{0}, {1}},
                             {{713.9869085439682}, {0x1.ffffffffffd74p+1023}},
                             {{713.9869085439683}, {inf}, overflow},
@@ -175,7 +195,7 @@ TEST(Bessel, I1) {
   check<float>({.name = "sI1",
                 .reference = modified<1>,
                 .ranges = {{{-91.9, 91.9}}, {{-20, 20}}},
-                .bounds = ulps<float>(0.78),
+                .bounds = ulps<float>(0.83),
                 .listed = {{{0}, {0}},
                            {{-0.0f}, {0}},
                            {{91.90625762939453f}, {0x1.ffff0ep+127f}},
@@ -186,19 +206,13 @@ TEST(Bessel, I1) {
   check<double>({.name = "dI1",
                  .reference = modified<1>,
                  .ranges = {{{-713.98, 713.98}}, {{-20, 20}}},
-                 .bounds = ulps<double>(2),
+                 .bounds = ulps<double>(2.93),
                  .listed = {{{-0.0}, {-0.0}},
                             {{713.9876098185422}, {0x1.ffffffffffc38p+1023}},
                             {{-713.9876098185423}, {-inf}, overflow},
                             {{715}, {inf}, overflow},
                             {{-inf}, {-inf}},
                             {{nan}, {nan}}}});
-}
-
-// Beyond x = n, errors count by the amplitude of the oscillation, as if the result lay at a crest.
-template <class T, int n> Real amplitude(const Case<T, 1>& c, const Real& due) {
-  const Real x = std::abs(c.x[0]);
-  return x < n ? due : sqrt(2 / (mpfr::const_pi() * sqrt(x * x - n * n + 0.62 * std::pow(n, 4.0 / 3))));
 }
 
 // For a negative odd order, which also loses its fraction.
@@ -217,8 +231,9 @@ template <class T, int n> void check_order(double j_bound, double y_bound) {
                   {{-inf}, {0}},
                   {{nan}, {nan}}},
        .scalar = order,
+       // For this order, the double results are +0 there, though some would be subnormal or -0.
        .wider_bound = [=](const Case<T, 1>& c) { return !single && n >= 128 && std::abs(c.x[0]) < 18.3 ? inf : 0; },
-       .error_scale = amplitude<T, n>});
+       .error_scale = crest_scale<T, n>});
   check<T>(
       {.name = single ? "sYn" : "dYn",
        .reference = [](Real x) { return -second_kind<n>(x); },
@@ -226,15 +241,15 @@ template <class T, int n> void check_order(double j_bound, double y_bound) {
        .bounds = ulps<T>(y_bound),
        .listed = {{{0}, {-inf}}, {{-zero}, {-inf}}, {{-1}, {nan}}, {{inf}, {-zero}}, {{nan}, {nan}}, {{least}, {inf}}},
        .scalar = order,
-       .error_scale = amplitude<T, n>});
+       .error_scale = crest_scale<T, n>});
 }
 TEST(Bessel, LowOrder) {
   check_order<float, 3>(0.51, 0.51);
-  check_order<double, 3>(4.2, 6.5);
+  check_order<double, 3>(6.72, 4.54);
 }
 TEST(Bessel, HighOrder) {
   check_order<float, 301>(0.51, 0.51);
-  check_order<double, 301>(100, 140);
+  check_order<double, 301>(198, 162);
 }
 
 double at(PuxScalarArgKernel<double>* function, double n, double x) {

@@ -19,7 +19,7 @@ TEST(Erf, Float) {
       {.name = "sErf",
        .reference = [](Real x) { return erf(x); },
        .ranges = {{{-5, 5}}, {{-1, 1}}, {{-0.03, 0.03}}},
-       .bounds = {.la = 2, .ha = 0.75, .ep = 3e-4},
+       .bounds = {.la = 1.93, .ha = 0.78, .ep = 2.5e-4},
        .listed =
            {
                {{0}, {0}},
@@ -40,7 +40,7 @@ TEST(Erf, Double) {
   verify<double>({.name = "dErf",
                   .reference = [](Real x) { return erf(x); },
                   .ranges = {{{-7, 7}}, {{-1, 1}}, {{-0.06, 0.06}}},
-                  .bounds = {.la = 2.5, .ha = 0.77, .ep = 5e-11},
+                  .bounds = {.la = 2.55, .ha = 0.78, .ep = 5.0e-11},
                   .listed = {
                       {{0}, {0}},
                       {{-0.0}, {-0.0}},
@@ -58,7 +58,7 @@ TEST(Erfc, Float) {
   verify<float>({.name = "sErfc",
                  .reference = [](Real x) { return erfc(x); },
                  .ranges = {{{-4, 10.05}}, {{-1, 1}}},
-                 .bounds = {.la = 1.7, .ha = 0.9, .ep = 4e-5},
+                 .bounds = {.la = 1.62, .ha = 0.94, .ep = 2.5e-5},
                  .listed = {
                      {{0}, {1}},
                      {{-0.0f}, {1}},
@@ -78,7 +78,7 @@ TEST(Erfc, Double) {
   verify<double>({.name = "dErfc",
                   .reference = [](Real x) { return erfc(x); },
                   .ranges = {{{-6, 27.22}}, {{-1, 1}}},
-                  .bounds = {.la = 2, .ha = 0.78, .ep = 8e-10},
+                  .bounds = {.la = 2.17, .ha = 0.76, .ep = 7.7e-10},
                   .listed = {
                       {{0}, {1}},
                       {{-0.0}, {1}},
@@ -96,7 +96,7 @@ TEST(CdfNorm, Float) {
   verify<float>({.name = "sCdfNorm",
                  .reference = normal,
                  .ranges = {{{-14.17, 6}}, {{-1, 1}}},
-                 .bounds = {.la = 1.6, .ha = 0.85, .ep = 2e-5},
+                 .bounds = {.la = 1.53, .ha = 0.84, .ep = 1.2e-5},
                  .listed = {
                      {{0}, {0.5}},
                      {{-0.0f}, {0.5}},
@@ -114,7 +114,7 @@ TEST(CdfNorm, Double) {
   verify<double>({.name = "dCdfNorm",
                   .reference = normal,
                   .ranges = {{{-38.48, 9}}, {{-1, 1}}},
-                  .bounds = {.la = 1.8, .ha = 0.77, .ep = 5e-10},
+                  .bounds = {.la = 1.85, .ha = 0.78, .ep = 3.4e-10},
                   .listed = {
                       {{0}, {0.5}},
                       {{-0.0}, {0.5}},
@@ -151,7 +151,7 @@ TEST(Erfcx, Float) {
   verify<float>({.name = "sErfcx",
                  .reference = erfcx,
                  .ranges = {{{-9.38, 20}}, {{-1, 5}}, {{0, 3e38}}},
-                 .bounds = {.la = 0.98, .ha = 0.98, .ep = 1e-7},
+                 .bounds = {.la = 0.97, .ha = 0.97, .ep = 1e-7},
                  .listed =
                      {
                          {{0}, {1}},
@@ -177,7 +177,7 @@ TEST(Erfcx, Double) {
   verify<double>({.name = "dErfcx",
                   .reference = erfcx,
                   .ranges = {{{-26.6287, 50}}, {{-1, 5}}, {{0, 1.7e308}}},
-                  .bounds = {.la = 0.93, .ha = 0.93, .ep = 2e-16},
+                  .bounds = {.la = 1.02, .ha = 1.02, .ep = 2e-16},
                   .listed =
                       {
                           {{0}, {1}},

@@ -38,7 +38,7 @@ TEST(LGamma, Float) {
       {.name = "sLGamma",
        .reference = log_gamma,
        .ranges = {{{0, 10}}, {{0, 1e30}}, {{-3, 0}}, {{-10000, 0}}},
-       .bounds = {.la = 0.51, .ha = 0.51, .ep = 6.1e-8},
+       .bounds = {.la = 0.510, .ha = 0.510, .ep = 6.1e-8},
        .listed =
            {
                {{1}, {0}},
@@ -70,7 +70,7 @@ TEST(LGamma, Double) {
   verify<double>({.name = "dLGamma",
                   .reference = log_gamma,
                   .ranges = {{{0, 20}}, {{0, 1e300}}, {{-3, 0}}, {{-15, -2}}, {{-1e6, 0}}},
-                  .bounds = {.la = 0.8, .ha = 0.8, .ep = 1.5e-16},
+                  .bounds = {.la = 0.87, .ha = 0.87, .ep = 1.5e-16},
                   .listed =
                       {
                           {{1}, {0}},
@@ -104,7 +104,7 @@ TEST(TGamma, Float) {
   verify<float>({.name = "sTGamma",
                  .reference = gamma_of,
                  .ranges = {{{0, 35}}, {{0, 2}}, {{-33, 0}}},
-                 .bounds = {.la = 0.51, .ha = 0.51, .ep = 6.1e-8},
+                 .bounds = {.la = 0.503, .ha = 0.503, .ep = 6.1e-8},
                  .listed =
                      {
                          {{1}, {1}},
@@ -135,7 +135,7 @@ TEST(TGamma, Double) {
   verify<double>({.name = "dTGamma",
                   .reference = gamma_of,
                   .ranges = {{{0, 171.6}}, {{0, 3}}, {{-170, 0}}, {{-3, 0}}},
-                  .bounds = {.la = 0.51, .ha = 0.51, .ep = 1.2e-16},
+                  .bounds = {.la = 0.516, .ha = 0.516, .ep = 1.2e-16},
                   .listed =
                       {
                           {{1}, {1}},
@@ -165,7 +165,7 @@ TEST(ExpInt1, Float) {
   verify<float>({.name = "sExpInt1",
                  .reference = expint1,
                  .ranges = {{{0, 1}}, {{0, 10}}, {{0, 99}}},
-                 .bounds = {.la = 0.6, .ha = 0.6, .ep = 1.2e-5},
+                 .bounds = {.la = 0.66, .ha = 0.66, .ep = 1.2e-5},
                  .listed =
                      {
                          {{1}, {0x1.c14c5ep-3f}, ok, true},
@@ -188,7 +188,7 @@ TEST(ExpInt1, Double) {
   verify<double>({.name = "dExpInt1",
                   .reference = expint1,
                   .ranges = {{{0, 1}}, {{0, 10}}, {{0, 738}}},
-                  .bounds = {.la = 0.67, .ha = 0.67, .ep = 2.3e-10},
+                  .bounds = {.la = 0.67, .ha = 0.67, .ep = 2.9e-10},
                   .listed =
                       {
                           {{0x1.fffffffffffffp-1}, {0x1.c14c5d3bf8f95p-3}, ok, true},

@@ -20,7 +20,7 @@ TEST(Cosh, Float) {
   verify<float>({.name = "sCosh",
                  .reference = [](Real x) { return cosh(x); },
                  .ranges = {{{-89.4, 89.4}}, {{-1, 1}}},
-                 .bounds = {.la = 2.1, .ha = 0.57, .ep = 3.3e-5},
+                 .bounds = {.la = 2.08, .ha = 0.58, .ep = 3.3e-5},
                  .listed =
                      {
                          {{0}, {1}},
@@ -45,7 +45,7 @@ TEST(Cosh, Double) {
       {.name = "dCosh",
        .reference = [](Real x) { return cosh(x); },
        .ranges = {{{-710.4, 710.4}}, {{-1, 1}}},
-       .bounds = {.la = 1.5, .ha = 0.76, .ep = 4e-16},
+       .bounds = {.la = 1.52, .ha = 0.75, .ep = 4e-16},
        .listed =
            {
                {{0}, {1}},
@@ -65,7 +65,7 @@ TEST(Sinh, Float) {
   verify<float>({.name = "sSinh",
                  .reference = [](Real x) { return sinh(x); },
                  .ranges = {{{-89.4, 89.4}}, {{-1, 1}}},
-                 .bounds = {.la = 1.5, .ha = 0.73, .ep = 8.1e-5},
+                 .bounds = {.la = 1.55, .ha = 0.72, .ep = 8.1e-5},
                  .listed =
                      {
                          {{0}, {0}},
@@ -90,7 +90,7 @@ TEST(Sinh, Double) {
   verify<double>({.name = "dSinh",
                   .reference = [](Real x) { return sinh(x); },
                   .ranges = {{{-710.4, 710.4}}, {{-1, 1}}},
-                  .bounds = {.la = 1.9, .ha = 0.84, .ep = 4e-16},
+                  .bounds = {.la = 1.90, .ha = 0.88, .ep = 4e-16},
                   .listed =
                       {
                           {{0}, {0}},
@@ -113,7 +113,7 @@ TEST(Tanh, Float) {
   verify<float>({.name = "sTanh",
                  .reference = [](Real x) { return tanh(x); },
                  .ranges = {{{-10, 10}}, {{-1, 1}}, {{-1e38, 1e38}}},
-                 .bounds = {.la = 3.83, .ha = 0.52, .ep = 9.1e-5},
+                 .bounds = {.la = 3.82, .ha = 0.515, .ep = 9.1e-5},
                  .listed =
                      {
                          {{0}, {0}},
@@ -138,7 +138,7 @@ TEST(Tanh, Double) {
   verify<double>({.name = "dTanh",
                   .reference = [](Real x) { return tanh(x); },
                   .ranges = {{{-20, 20}}, {{-1, 1}}, {{-1e300, 1e300}}},
-                  .bounds = {.la = 2.2, .ha = 0.76, .ep = 4e-16},
+                  .bounds = {.la = 2.14, .ha = 0.76, .ep = 4e-16},
                   .listed = {
                       {{0}, {0}},
                       {{-0.0}, {-0.0}},

@@ -35,7 +35,7 @@ TEST(ErfInv, Float) {
   verify<float>({.name = "sErfInv",
                  .reference = erfinv_anywhere,
                  .ranges = {{{-0x1.fffffep-1, 0x1.fffffep-1}}, {{0.999, 0x1.fffffep-1}}},
-                 .bounds = {.la = 3.2, .ha = 0.501, .ep = 6.7e-5},
+                 .bounds = {.la = 3.19, .ha = 0.502, .ep = 6.7e-5},
                  .listed = {
                      {{0}, {0}},
                      {{-0.0f}, {-0.0f}},
@@ -57,7 +57,7 @@ TEST(ErfInv, Double) {
   verify<double>({.name = "dErfInv",
                   .reference = erfinv_anywhere,
                   .ranges = {{{-1, 1}}, {{0.999, 1}}, {{-1e-200, 1e-300}}},
-                  .bounds = {.la = 2.2, .ha = 0.503, .ep = 7.3e-9},
+                  .bounds = {.la = 2.13, .ha = 0.503, .ep = 7.3e-9},
                   .listed =
                       {
                           {{0}, {0}},
@@ -87,7 +87,7 @@ TEST(ErfcInv, Float) {
   verify<float>({.name = "sErfcInv",
                  .reference = erfcinv,
                  .ranges = {{{0, 2}}, {{0.99, 1.01}}},
-                 .bounds = {.la = 3.1, .ha = 0.501, .ep = 6.7e-5},
+                 .bounds = {.la = 3.08, .ha = 0.502, .ep = 6.7e-5},
                  .listed = {
                      {{1}, {0}},
                      {{0.5f}, {0x1.e861fcp-2f}, PUX_STATUS_OK, true},
@@ -110,7 +110,7 @@ TEST(ErfcInv, Double) {
   verify<double>({.name = "dErfcInv",
                   .reference = erfcinv,
                   .ranges = {{{0, 2}}, {{0.99, 1.01}}, {{0, 1e-300}}},
-                  .bounds = {.la = 2.7, .ha = 0.504, .ep = 7.3e-9},
+                  .bounds = {.la = 2.72, .ha = 0.506, .ep = 7.3e-9},
                   .listed = {
                       {{1}, {0}},
                       {{0.25}, {0.8134198475976185}, PUX_STATUS_OK, true},
@@ -129,7 +129,7 @@ TEST(CdfNormInv, Float) {
   verify<float>({.name = "sCdfNormInv",
                  .reference = cdfnorminv,
                  .ranges = {{{0, 1}}, {{0.499, 0.501}}},
-                 .bounds = {.la = 2.8, .ha = 0.501, .ep = 6.7e-5},
+                 .bounds = {.la = 2.90, .ha = 0.502, .ep = 6.7e-5},
                  .listed = {
                      {{0.5f}, {0}},
                      {{0.25f}, {-0x1.5956b8p-1f}, PUX_STATUS_OK, true},
@@ -149,7 +149,7 @@ TEST(CdfNormInv, Double) {
   verify<double>({.name = "dCdfNormInv",
                   .reference = cdfnorminv,
                   .ranges = {{{0, 1}}, {{0.499, 0.501}}, {{0, 1e-300}}},
-                  .bounds = {.la = 2.7, .ha = 0.504, .ep = 7.3e-9},
+                  .bounds = {.la = 2.49, .ha = 0.504, .ep = 7.3e-9},
                   .listed = {
                       {{0.5}, {0}},
                       {{0.75}, {0.6744897501960817}, PUX_STATUS_OK, true},

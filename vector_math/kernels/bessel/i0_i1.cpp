@@ -1,33 +1,46 @@
-// The modified Bessel functions of the first kind of orders 0 and 1.
+// The modified Bessel functions of the first kind of orders 0 and 1: a polynomial in x^2, for I1 times x; and for
+// larger x a polynomial for 2^64 e^-x I(x), times e^x/2^64. As in bessel.h, each method gets arguments within its
+// reach.
+#include <algorithm>
+#include <cmath>
+
 #include "vector_math/exports.h"
+#include "vector_math/kernels/bessel/bessel.h"
 #include "vector_math/kernels/bessel/modified_series.h"
 
 namespace {
 
-template <class V> Pair<V> squared(V x) { return {x * x, fma(x, x, -(x * x))}; }
-
-// A series of n terms, c(i) being their coefficients. The first `plain` need no more than their heads.
-template <int n, int plain = 0, class V, class C> Pair<V> series(Pair<V> x, C c) {
+// Horner's scheme in two parts for the n coefficients c(i). The first `plain` steps need no more than heads.
+template <int n, int plain = 0, class V, class C> Pair<V> compensated_polynomial(Pair<V> x, C c) {
   Pair<V> p = c(0);
   if (plain) p.rest = V{};
   for (int i = 1; i < plain; ++i) p.head = fma(p.head, x.head, c(i).head);
   for (int i = std::max(plain, 1); i < n; ++i) p = unnormalized_sum(p * x, c(i));
   return p;
 }
-template <int plain = 0, class V, class T, std::size_t n> Pair<V> series(Pair<V> x, const Pair<T> (&c)[n]) {
-  return series<n, plain>(x, [&](int i) { return Pair<V>{all(c[i].head), all(c[i].rest)}; });
+template <class T> Pair<Register<T>> in_all_lanes(Pair<T> c) { return {all(c.head), all(c.rest)}; }
+
+template <int plain = 0, class V, class T, std::size_t n> Pair<V> in_powers_of_square(V x, const Pair<T> (&c)[n]) {
+  return compensated_polynomial<n, plain>(two_product(x, x), [&](int i) { return in_all_lanes(c[i]); });
 }
 
+// In powers of x, with the `lower` coefficients up to `seam` and the `upper` ones beyond.
+template <std::size_t n>
+Pair<F8> in_two_pieces(F8 x, const Pair<float> (&lower)[n], float seam, const Pair<float> (&upper)[n]) {
+  I8 in_lower = x <= seam;
+  return compensated_polynomial<n>(
+      Pair<F8>{x, F8{}}, [&](int i) { return select(in_lower, in_all_lanes(lower[i]), in_all_lanes(upper[i])); });
+}
+
+// e^r = 1 + constant_rest + r series(r), for |r| up to ln 2/2.
 template <class T> struct Exponential;
 template <> struct Exponential<float> {
-  static constexpr float to_exponent = 0x1.80007ep+23f, log2_e = 0x1.715476p+0f, ln2 = 0x1.62e43p-1f;
-  static constexpr float ln2_excess = 0x1.05c61p-29f, rest = -0x1.63cdcp-35f;
+  static constexpr float shifter = to_integer_f, constant_rest = -0x1.63cdcp-35f;
   static constexpr float series[] = {
       0x1.a1d714p-13f, 0x1.6da756p-10f, 0x1.11105cp-7f, 0x1.555464p-5f, 0x1.555556p-3f, 0.5f, 1.0f};
 };
 template <> struct Exponential<double> {
-  static constexpr double to_exponent = 0x1.80000000003bfp+52, log2_e = 0x1.71547652b82fep+0;
-  static constexpr double ln2 = 0x1.62e42fefa39efp-1, ln2_excess = -0x1.abc9e3b39803fp-56, rest = 0;
+  static constexpr double shifter = to_integer, constant_rest = 0;
   static constexpr double series[] = {0x1.ae6449e62ecf6p-26,
                                       0x1.28a27e303b465p-22,
                                       0x1.71de8e64711a9p-19,
@@ -41,132 +54,112 @@ template <> struct Exponential<double> {
                                       1.0};
 };
 
-// The same with other coefficients where the mask is on.
-template <class V, class M, class T, std::size_t n>
-Pair<V> series(Pair<V> x, M mask, const Pair<T> (&on)[n], const Pair<T> (&off)[n]) {
-  return series<n>(x, [&](int i) {
-    return Pair<V>{mask ? all(on[i].head) : all(off[i].head), mask ? all(on[i].rest) : all(off[i].rest)};
-  });
-}
-
-// A function at x from 2^64 e^-x times it.
-template <class V> V grown(V x, Pair<V> scaled) {
-  using T = std::decay_t<decltype(x[0])>;
+// I(x) from 2^64 e^-x I(x). Only the last step can overflow.
+template <class V> V times_exponential(V x, Pair<V> scaled) {
+  using T = ElementOf<V>;
   using E = Exponential<T>;
-  V shifted = fma(x, all(E::log2_e), all(E::to_exponent)), n = shifted - E::to_exponent;
-  V power = V(Mask<T>(shifted) << (std::numeric_limits<T>::digits - 1));  // 2^(n - 64)
-  V reduced = fma(-n, all(E::ln2), x), more = n * E::ln2_excess, r = reduced + more, r_rest = more - (r - reduced);
-  V p = polynomial(r, E::series), step = r * power, head = fma(p, step, power);
-  V rest = fma(fma(p, r_rest, all(E::rest)), power, fma(p, step, -(head - power)));
+  constexpr T shifter = E::shifter + (Format<T>::max_exponent - modified_scale);  // sums end in an exponent field
+
+  // x = n ln 2 + r, and power = 2^(n - 64)
+  V shifted = fma(x, all(log2_e<T>), all(shifter)), n = shifted - shifter;
+  auto [r, r_rest] = fast_two_sum(fma(-n, all(ln2<T>), x), n * -ln2_rest<T>);
+  V power = V(Mask<T>(shifted) << Format<T>::fraction_bits);
+  // power e^r = head + rest
+  V p = polynomial(r, E::series), power_r = r * power, head = fma(p, power_r, power);
+  V rest = fma(fma(p, r_rest, all(E::constant_rest)), power, fma(p, power_r, -(head - power)));
   return fma(head, scaled.head, fma(rest, scaled.head, scaled.rest * head));
 }
 
-// A function whose lanes() leaves what is too large, infinite or not a number.
-template <class T> struct Modified : Unary<T> {
-  static auto rare_lanes(Mask<T> too_large, Register<T> y) { return too_large | (abs(y) == T(INFINITY)); }
-  static int rare_status(T x) { return std::isfinite(x) ? PUX_STATUS_OVERFLOW : PUX_STATUS_OK; }
+template <Intervals intervals> D4 by_table(const double (*table)[BesselRow::columns], D4 size) {
+  D4 x = max(size, all(intervals.first));
+  return times_exponential(x, tabulated(table, interval_of<intervals>(x), x));
+}
+
+// The kernel for a function F of order n, which computes its results for |x| up to `last`.
+template <class F, int n, class T> struct Modified : Unary<T> {
+  static constexpr T last = sizeof(T) == 4 ? 92 : 714;  // the whole number after the first x that overflows
+
+  Mask<T> lanes(Register<T> x, Register<T>& y) const {
+    auto too_large = beyond(x, last);
+    y = F::of(only(~too_large, x));
+    return too_large | (abs(y) == T(INFINITY));
+  }
+  int rare(T x, T& y) const {
+    y = n == 0 ? std::abs(x) + INFINITY : x + std::copysign(INFINITY, x);  // a NaN becomes quiet
+    return std::isfinite(x) ? PUX_STATUS_OVERFLOW : PUX_STATUS_OK;
+  }
 };
 
-// Largest error found: 0.82 ulp.
-struct I0 : Modified<double> {
+// Largest error found: 1.47 ulp at 0x1.7a1e244e042afp+0.
+struct I0 : Modified<I0, 0, double> {
   static constexpr char name[] = "vdI0";
 
-  L4 lanes(D4 x, D4& y) const {
-    constexpr double to_2[] = {0x1.6502454112921p-47, 0x1.519f65c1be795p-39, 0x1.02ea7f633659p-31,
-                               0x1.23455dc769179p-24, 0x1.c71c71fb137afp-18, 0x1.c71c71c6824ccp-12,
-                               0x1.0000000000e2ap-6,  0x1.fffffffffffc1p-3,  1.0};
-    auto too_large = beyond(x, 714.0);
-    x = only(~too_large, x);
-    D4 a = abs(x);
-    auto above_2 = a > 2, above_12 = a > 12;
-    if (bits(~above_2)) y = polynomial(a * a, to_2);
-    if (bits(above_2 & ~above_12)) {
-      auto [head, rest] = series(squared(only(above_2, min(a, all(12.0)))), i0_series);
-      y = above_2 ? head + rest : y;
+  static D4 of(D4 x) {
+    constexpr double compensated_from = 2;
+    D4 size = abs(x), y{};
+    auto compensated = size > compensated_from, large = size > i0_intervals.first;
+    if (bits(~compensated)) y = polynomial(size * size, i0_to_2);
+    if (bits(compensated & ~large)) {
+      auto [head, rest] = in_powers_of_square(only(compensated, min(size, all(i0_intervals.first))), i0_series);
+      y = compensated ? head + rest : y;
     }
-    if (bits(above_12)) {
-      D4 large = max(a, all(12.0));
-      y = above_12 ? grown(large, curve(bessel_i0, eighth(large) - 36, large)) : y;
-    }
-    return rare_lanes(too_large, y);
+    if (bits(large)) y = large ? by_table<i0_intervals>(bessel_i0, size) : y;
+    return y;
   }
-  int rare(double x, double& y) const { return y = std::abs(x) + INFINITY, rare_status(x); }
 };
 
-// Largest error found: 1.9 ulp up to 3, 0.6 ulp beyond.
-struct I1 : Modified<double> {
+// Largest error found: 2.93 ulp at -0x1.7970073a00413p+1.
+struct I1 : Modified<I1, 1, double> {
   static constexpr char name[] = "vdI1";
 
-  L4 lanes(D4 x, D4& y) const {
-    constexpr double to_3[] = {0x1.d84d70562f7dep-60, 0x1.2aefd0b413632p-51,
-                               0x1.523b6341517a3p-43, 0x1.27e4912cc9e6bp-35,
-                               0x1.845c8d3823cd1p-28, 0x1.6c16c15d78f6p-21,
-                               0x1.c71c71c769399p-15, 0x1.55555555548abp-9,
-                               0x1.000000000001ap-4,  0.5};
-    auto too_large = beyond(x, 714.0);
-    x = only(~too_large, x);
-    D4 a = abs(x);
-    auto above_3 = a > 3;
-    if (bits(~above_3)) y = x * polynomial(a * a, to_3);
-    if (bits(above_3)) {
-      D4 large = max(a, all(3.0));
-      y = above_3 ? with_sign(grown(large, curve(bessel_i1, eighth(large) - 20, large)), x) : y;
-    }
-    return rare_lanes(too_large, y);
+  static D4 of(D4 x) {
+    D4 size = abs(x), y{};
+    auto large = size > i1_intervals.first;
+    if (bits(~large)) y = x * polynomial(size * size, _di1_poly_0_3);
+    if (bits(large)) y = large ? with_sign(by_table<i1_intervals>(bessel_i1, size), x) : y;
+    return y;
   }
-  int rare(double x, double& y) const { return y = x + std::copysign(INFINITY, x), rare_status(x); }
 };
 
-// Largest error found: 0.74 ulp.
-struct FloatI0 : Modified<float> {
+// Largest error found: 0.99 ulp at 0x1.be3cd2p+3.
+struct FloatI0 : Modified<FloatI0, 0, float> {
   static constexpr char name[] = "vsI0";
 
-  I8 lanes(F8 x, F8& y) const {
-    auto too_large = beyond(x, 92.0f);
-    x = only(~too_large, x);
-    F8 a = abs(x);
-    auto above_1 = a > 1.25f, above_14 = a > 14;
-    Pair<F8> square = squared(min(a, all(14.0f)));
-    if (bits(~above_1)) y = series<14>(square, i0f_series).head;
-    if (bits(above_1 & ~above_14)) {
-      auto [head, rest] = series<6>(select(above_1, square, Pair<F8>{}), i0f_series);
-      y = above_1 ? rest + head : y;
+  static F8 of(F8 x) {
+    constexpr float compensated_from = 1.25f, large_from = 14, seam = 36;
+    F8 size = abs(x), bounded = min(size, all(large_from)), y{};
+    auto compensated = size > compensated_from, large = size > large_from;
+    if (bits(~compensated)) y = in_powers_of_square<std::size(i0f_series)>(bounded, i0f_series).head;
+    if (bits(compensated & ~large)) {
+      auto [head, rest] = in_powers_of_square<6>(only(compensated, bounded), i0f_series);
+      y = compensated ? rest + head : y;
     }
-    if (bits(above_14)) {
-      F8 large = max(a, all(14.0f));
-      y = above_14 ? grown(large, series(Pair<F8>{large, F8{}}, a <= 36, i0f_from_14, i0f_from_36)) : y;
+    if (bits(large)) {
+      F8 a = max(size, all(large_from));
+      y = large ? times_exponential(a, in_two_pieces(a, i0f_from_14, seam, i0f_from_36)) : y;
     }
-    return rare_lanes(too_large, y);
+    return y;
   }
-  int rare(float x, float& y) const { return y = std::abs(x) + INFINITY, rare_status(x); }
 };
 
-// Largest error found: 0.76 ulp.
-struct FloatI1 : Modified<float> {
+// Largest error found: 0.83 ulp at 0x1.c17248p+4.
+struct FloatI1 : Modified<FloatI1, 1, float> {
   static constexpr char name[] = "vsI1";
 
-  I8 lanes(F8 x, F8& y) const {
-    auto too_large = beyond(x, 92.0f);
-    x = only(~too_large, x);
-    F8 a = abs(x);
-    auto above_8 = a > 8, above_16 = a > 16;
-    Pair<F8> square = squared(min(a, all(16.0f)));
-    if (bits(~above_8)) {
-      auto [head, rest] = series<9>(square, i1f_series);
-      y = fma(x, head, x * rest);
+  static F8 of(F8 x) {
+    constexpr float all_compensated_from = 8, large_from = 16, seam = 40;
+    F8 size = abs(x), bounded = min(size, all(large_from)), y{};
+    auto all_compensated = size > all_compensated_from, large = size > large_from;
+    auto times_x = [x](Pair<F8> p) { return fma(x, p.head, x * p.rest); };
+    if (bits(~all_compensated)) y = times_x(in_powers_of_square<9>(bounded, i1f_series));
+    if (bits(all_compensated & ~large))
+      y = all_compensated ? times_x(in_powers_of_square(only(all_compensated, bounded), i1f_series)) : y;
+    if (bits(large)) {
+      F8 a = max(size, all(large_from));
+      y = large ? with_sign(times_exponential(a, in_two_pieces(a, i1f_from_16, seam, i1f_from_40)), x) : y;
     }
-    if (bits(above_8 & ~above_16)) {
-      auto [head, rest] = series(select(above_8, square, Pair<F8>{}), i1f_series);
-      y = above_8 ? fma(x, head, x * rest) : y;
-    }
-    if (bits(above_16)) {
-      F8 large = max(a, all(16.0f));
-      Pair<F8> scaled = series(Pair<F8>{large, F8{}}, a <= 40, i1f_from_16, i1f_from_40);
-      y = above_16 ? with_sign(grown(large, scaled), x) : y;
-    }
-    return rare_lanes(too_large, y);
+    return y;
   }
-  int rare(float x, float& y) const { return y = x + std::copysign(INFINITY, x), rare_status(x); }
 };
 
 }  // namespace

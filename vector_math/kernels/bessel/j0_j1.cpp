@@ -1,38 +1,51 @@
 // The Bessel functions of the first kind of orders 0 and 1.
+//
+// Largest errors found:
+//   sJ0: 0.54 ulp at 0x1.f833p-3
+//   sJ1: 0.519 ulp at 0x1.f21d5ap-3
+//   dJ0: 1.17 ulp at 0x1.5e511900eb9edp+996
+//   dJ1: 1.30 ulp at -0x1.5de70616cbd1dp+642
+// Next to the zeros beyond 38.5, the units are those of a sixteenth of the amplitude.
 #include "vector_math/exports.h"
 #include "vector_math/kernels/bessel/bessel.h"
 
 namespace {
 
-// Largest errors found: 0.51 ulp in single precision, 1 ulp in double, but more right at the zeros beyond 38.5.
+// Next to 0, floats take the ascending series in their own precision, and very near fewer of its terms.
+constexpr float series_below = 0.25f, short_series_below = 0x1p-8f;
+
+// J0(x) = 1 - z/4 + z^2/64 - ... for z = x^2
+inline F8 j0_series(F8 x) {
+  constexpr float one_below = 0x1p-14f;  // where powers could underflow, and the result is 1 anyway
+  x = max(x, all(one_below));
+  F8 z = x * x, z2 = z * z;
+  F8 y = fma(z2, polynomial(z2, 0x1.c68ae6p-18f, 0x1p-6f), z * polynomial(z2, -0x1.c71c5cp-12f, -0.25f)) + 1;
+  return x < short_series_below ? polynomial(z, 0x1.fffff2p-7f, -0.25f, 1.0f) : y;
+}
+
+// J1(x) = h + h (-z/2 + z^2/12 - ...) for h = x/2 and z = h^2
+inline F8 j1_series(F8 x) {
+  constexpr float twelfth = 0x1.555556p-4f;
+  F8 h = 0.5f * x, z = h * h, z2 = z * z;
+  F8 series = (0x1.6a933ap-12f * z2 + twelfth) * z2 + (-0x1.c71b8p-8f * z2 - 0.5f) * z;
+  return h + (x < short_series_below ? (twelfth * z - 0.5f) * z : series) * h;
+}
+
 template <class T, int n> struct J : Unary<T> {
-  auto lanes(Register<T> x, Register<T>& y) const {
-    Register<T> a = abs(x);
-    auto rare = beyond(a, std::numeric_limits<T>::max());
-    a = rare ? all(T(1)) : a;
-    y = through_double(j<n>, a);
+  Mask<T> lanes(Register<T> x, Register<T>& y) const {
+    auto rare = beyond(x, std::numeric_limits<T>::max());
+    Register<T> size = rare ? all(T(1)) : abs(x);
+    y = via_double(first_kind<n>, size);
     if constexpr (sizeof(T) == 4)
-      if (auto small = a < 0.25f; bits(small)) y = small ? next_to_0(only(small, a)) : y;
-    if (n) y = Register<T>(Mask<T>(y) ^ sign_bit(x));
+      if (auto small = size < series_below; bits(small)) y = small ? (n ? j1_series : j0_series)(only(small, size)) : y;
+    if (n == 1) y = times_sign(y, x);
     return rare;
   }
+
+  // A NaN stays as it is, but loses its sign in J0 of doubles.
   void rare(T x, T& y) const {
     y = std::isinf(x) ? std::copysign(T(0), x) : x;
     if (n == 0 && (std::isinf(x) || sizeof(T) == 8)) y = std::abs(y);
-  }
-
- private:
-  static F8 next_to_0(F8 x) {
-    auto nearer = x < 0x1p-8f;
-    if (n) {
-      F8 half = 0.5f * x, z = half * half, w = z * z;
-      F8 near = (0x1.6a933ap-12f * w + 0x1.555556p-4f) * w + (-0x1.c71b8p-8f * w - 0.5f) * z;
-      return half + (nearer ? (0x1.555556p-4f * z - 0.5f) * z : near) * half;
-    }
-    x = max(x, all(0x1p-14f));  // below, the result is 1 too, and powers would underflow
-    F8 z = x * x, w = z * z;
-    F8 near = fma(w, polynomial(w, 0x1.c68ae6p-18f, 0x1p-6f), z * polynomial(w, -0x1.c71c5cp-12f, -0.25f)) + 1;
-    return nearer ? polynomial(z, 0x1.fffff2p-7f, -0.25f, 1.0f) : near;
   }
 };
 template <class T> using J0 = J<T, 0>;

@@ -1,26 +1,39 @@
 // The Bessel functions of whole order. Single precision too is computed in double, and rounded once. In double
-// precision errors grow with the order: the largest found are 7 ulp up to order 10 and 36 ulp at 300. Beyond x = n
-// that's in terms of the wave's size, not of a result near a zero.
+// precision errors grow with the order. Beyond x = n they count by the amplitude, not by a result near a zero.
+//
+// Largest errors found:
+//   order 3:    Jn 6.72 ulp at -0x1.50d81dea1b2d5p+1, Yn 4.54 ulp at 0x1.6d49e04dd069cp-1
+//   order 301:  Jn 198 ulp at -0x1.6c3f20d3f8b7cp+7, Yn 162 ulp at 0x1.b2f6bc760e224p+7
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <limits>
+
 #include "vector_math/exports.h"
 #include "vector_math/kernels/bessel/bessel.h"
 
 namespace {
 
-// An order without its fraction. None that isn't a 32-bit integer is computed with: it counts as infinite.
+constexpr double largest_order = 0x1p31;
+
+// An order without its fraction and its sign. None that isn't a 32-bit integer is computed with: it counts as infinite.
 struct Order {
-  double n;
-  bool negative, odd;
-  explicit Order(double b) : n(std::abs(std::trunc(b))), negative(b < 0), odd(n / 2 != std::trunc(n / 2)) {
-    if (!(n <= 0x1p31)) n = INFINITY, odd = false;
+  double n = INFINITY;
+  bool negative, odd = false;
+
+  explicit Order(double b) : negative(b < 0) {
+    if (!(std::abs(b) < largest_order + 1)) return;
+    const i64 whole = i64(std::abs(b));
+    n = double(whole);
+    odd = whole % 2;
   }
-  // An argument for lanes that don't count: its results are normal numbers, and quickly found.
-  static double idle() { return 0x1p64; }
 };
 
-// Of large orders, what lies below this is 0 or infinite.
-double least(double n) { return n > 5151 ? 28 * std::floor(n / 32) - 672 : 0; }
+// Where the methods serve
 
-// For each 32 orders: below this x, J underflows in double precision. There its result is +0, whatever its sign.
+// For each group of 32 orders: below this x, J underflows in double precision. There its result is +0, whatever its
+// sign. After the table, each group adds 28.
+constexpr int orders_per_group = 32, bound_per_group = 28;
 constexpr double function_zeros[] = {
     0,     0,     0,     0,     0.3,   1.4,   3.5,   7,     12,    18.3,  26,    35,    45.2,  56.5,  68.8,
     82,    96,    110.8, 126.2, 142.4, 159.1, 176.4, 194.1, 212.4, 231.1, 250.2, 269.6, 289.5, 309.6, 330.1,
@@ -33,111 +46,153 @@ constexpr double function_zeros[] = {
     2681,  2709,  2737,  2765,  2793,  2821,  2850,  2878,  2906,  2934,  2963,  2991,  3019,  3048,  3076,
     3104,  3133,  3161,  3190,  3218,  3246,  3275,  3303,  3332,  3361,  3389,  3418,  3446,  3475,  3504,
     3532,  3561,  3589,  3618,  3647,  3676,  3704,  3733,  3762,  3791,  3819};
+constexpr int last_group = std::size(function_zeros) - 1;
+
 double zero_below(double n) {
-  constexpr int last = std::size(function_zeros) - 1;
-  double group = std::floor(n / 32);
-  return group <= last ? function_zeros[int(group)] : function_zeros[last] + 28 * (group - last);
+  double group = std::floor(n / orders_per_group);
+  return group <= last_group ? function_zeros[int(group)]
+                             : function_zeros[last_group] + bound_per_group * (group - last_group);
 }
 
-// From here on no term of Hankel's series is larger than 4^4/4!, so their sum loses few digits.
+// Below this x, J is 0 and Y infinite. It spares only high orders their recurrences, which would take long.
+double computed_from(double n) {
+  constexpr double at_last_group = 3808;  // where Y of its first order overflows
+  double group = std::floor(n / orders_per_group);
+  return group <= last_group ? 0 : at_last_group + bound_per_group * (group - last_group);
+}
+
+// From n^2/8 on, no term of Hankel's series is larger than 4^4/4!, so their sum loses few digits. From 20 n + 1000 on,
+// they become negligible before they grow again.
 double hankel_from(double n) { return std::max(20 * n + 1000, n * n / 8); }
 
-Wave hankel(double n, D4 x) {
-  D4 even{}, odd{}, term = all(1.0);
-  for (int k = 1; bits(abs(term) > 0x1p-60); ++k) {
-    term = only(abs(term) > 0x1p-60, term);  // a lane that is done doesn't go on with the others
+// The methods
+
+// P = 1 - t_2 + t_4 - ... and Q = t_1 - t_3 + ..., for t_k = t_(k-1) (4 n^2 - (2k - 1)^2)/(8 k x).
+BothKinds hankel(double n, D4 x) {
+  constexpr double negligible = 0x1p-60;
+  D4 p_less_1{}, q{}, term = all(1.0);
+  for (int k = 1; bits(abs(term) > negligible); ++k) {
+    term = only(abs(term) > negligible, term);  // a lane that is done doesn't go on with the others
     term *= (4 * n * n - (2 * k - 1) * (2 * k - 1)) / (8 * k) / x;
-    (k & 1 ? odd : even) += k & 2 ? -term : term;
+    (k & 1 ? q : p_less_1) += k & 2 ? -term : term;
   }
-  return wave(x, i64(n), even, odd);
+  return hankel_form(x, i64(n), p_less_1, q);
 }
 
-// From orders 0 and 1 up to n. What has become infinite stays so.
-D4 recur(D4 previous, D4 current, double n, D4 x) {
+// f_(k+1) = 2k/x f_k - f_(k-1), from orders 0 and 1 up to n. It's stable for Y, and for J from x = n on. A Y that has
+// overflowed stays -infinity, because no infinity is subtracted from it.
+D4 forward_recurrence(D4 previous, D4 current, double n, D4 x) {
   for (double k = 1; k < n && bits(current > -INFINITY); ++k) {
     D4 next = 2 * k / x * current - previous;
-    previous = max(current, all(std::numeric_limits<double>::lowest())), current = next;
+    previous = max(current, all(std::numeric_limits<double>::lowest()));
+    current = next;
   }
   return current;
 }
 
-D4 power_series(double n, D4 x) {
-  D4 half = x / 2, factor = all(1.0), sum = factor, term = factor, before{};
-  for (double k = 1; k <= n && bits(factor > 0); ++k) factor *= half / k;
+// J_n(x) = h^n/n! (1 - h^2/(1 (n + 1)) + h^4/(1 (n + 1) 2 (n + 2)) - ...) for h = x/2
+D4 ascending_series(double n, D4 x) {
+  D4 h = x / 2, factor = all(1.0), sum = all(1.0), term = all(1.0), before{};
+  for (double k = 1; k <= n && bits(factor > 0); ++k) factor *= h / k;
   for (double k = 1; bits(sum != before); ++k) {
     before = sum;
-    term *= -half * half / (k * (n + k));
+    term *= -h * h / (k * (n + k));
     sum += term;
   }
   return factor * sum;
 }
 
-// From order n down to 0 and 1, where J is known. It begins with J_n/J_(n-1), a continued fraction.
-D4 recur_down(double n, D4 x) {
+// J_n/J_(n-1) = x/(2n - x^2/(2(n + 1) - x^2/(2(n + 2) - ...))), by Steed's algorithm.
+D4 continued_fraction(double n, D4 x) {
   double b = 2 * n;
   D4 d = all(1 / b), term = x * d, ratio = term, before{};
   while (bits(ratio != before)) {
-    before = ratio, b += 2;
-    D4 next = 1 / (b - x * x * d);
-    term *= x * x * d * next;
-    ratio += term, d = next;
+    before = ratio;
+    b += 2;
+    D4 next_d = 1 / (b - x * x * d);
+    term *= x * x * d * next_d;
+    ratio += term;
+    d = next_d;
   }
-  D4 start = all(1.0), above = start, current = 1 / ratio;
+  return ratio;
+}
+
+// Miller's method: f_(k-1) = 2k/x f_k - f_(k+1) gives a multiple of J down to orders 1 and 0. The larger of these two
+// tells which multiple.
+D4 backward_recurrence(double n, D4 x) {
+  constexpr double too_large = 0x1p800;  // all are then scaled down, lest they overflow
+  D4 f_n = all(1.0), above = f_n, current = 1 / continued_fraction(n, x);
   for (double k = n - 1; k > 0; --k) {
     D4 below = 2 * k / x * current - above;
-    above = current, current = below;
-    if (auto large = abs(current) > 0x1p800; bits(large)) {
-      D4 scale = large ? all(0x1p-800) : all(1.0);
-      start *= scale, above *= scale, current *= scale;
+    above = current;
+    current = below;
+    if (auto large = abs(current) > too_large; bits(large)) {
+      D4 scale = large ? all(1 / too_large) : all(1.0);
+      f_n *= scale;
+      above *= scale;
+      current *= scale;
     }
   }
   auto by_order_1 = abs(above) > abs(current);
-  return start * ((by_order_1 ? j<1>(x) : j<0>(x)) / (by_order_1 ? above : current));
+  return f_n * ((by_order_1 ? first_kind<1>(x) : first_kind<0>(x)) / (by_order_1 ? above : current));
 }
 
-// Where the mask is on, f(x). It sees x only there, and `idle` elsewhere.
-template <class M, class F> void compute(D4& result, M mask, D4 x, double idle, F f) {
-  if (bits(mask)) result = mask ? f(mask ? x : all(idle)) : result;
+// The functions, for positive finite x
+
+// Where the mask is on, y = f(x). It sees x only there, and `idle` elsewhere.
+template <class F> void compute(D4& y, L4 mask, D4 x, double idle, F f) {
+  if (bits(mask)) y = mask ? f(mask ? x : all(idle)) : y;
 }
 
 D4 jn(double n, D4 x) {
-  if (n == 0) return j<0>(x);
-  if (n == 1) return j<1>(x);
-  D4 bounded = min(x, all(0x1p32));  // its square stays finite
-  auto counts = x >= least(n), small = bounded * bounded < 4 * n, below = x < n, far = x >= hankel_from(n);
-  D4 result{};
-  compute(result, counts & small, x, 0, [=](D4 x) { return power_series(n, x); });
-  compute(result, counts & below & ~small, x, 0.9 * n, [=](D4 x) { return recur_down(n, x); });
-  compute(result, ~below & ~small & ~far, x, n, [=](D4 x) { return recur(j<0>(x), j<1>(x), n, x); });
-  compute(result, far, x, hankel_from(n), [=](D4 x) { return hankel(n, x).first_kind; });
-  return result;
+  if (n == 0) return first_kind<0>(x);
+  if (n == 1) return first_kind<1>(x);
+  D4 bounded = min(x, all(2 * largest_order));  // its square stays finite
+  auto computed = x >= computed_from(n), below_order = x < n, asymptotic = x >= hankel_from(n);
+  auto small = bounded * bounded < 4 * n;  // the terms of the ascending series fall from the first on
+
+  auto forward = [=](D4 x) { return forward_recurrence(first_kind<0>(x), first_kind<1>(x), n, x); };
+  D4 y{};
+  compute(y, computed & small, x, 0, [=](D4 x) { return ascending_series(n, x); });
+  compute(y, computed & below_order & ~small, x, 0.9 * n, [=](D4 x) { return backward_recurrence(n, x); });
+  compute(y, ~below_order & ~small & ~asymptotic, x, n, forward);
+  compute(y, asymptotic, x, hankel_from(n), [=](D4 x) { return hankel(n, x).j; });
+  return y;
 }
 
 D4 yn(double n, D4 x) {
-  if (n == 0) return y<0>(x);
-  if (n == 1) return y<1>(x);
-  auto counts = x >= least(n), far = x >= hankel_from(n);
-  D4 result = bits(~counts) ? all(-raise_overflow<double>()) : D4{};
-  compute(result, counts & ~far, x, n, [=](D4 x) { return recur(y<0>(x), y<1>(x), n, x); });
-  compute(result, far, x, hankel_from(n), [=](D4 x) { return hankel(n, x).second_kind; });
-  return result;
+  if (n == 0) return second_kind<0>(x);
+  if (n == 1) return second_kind<1>(x);
+  auto computed = x >= computed_from(n), asymptotic = x >= hankel_from(n);
+
+  auto forward = [=](D4 x) { return forward_recurrence(second_kind<0>(x), second_kind<1>(x), n, x); };
+  D4 y = bits(~computed) ? all(-raise_overflow<double>()) : D4{};
+  compute(y, computed & ~asymptotic, x, n, forward);
+  compute(y, asymptotic, x, hankel_from(n), [=](D4 x) { return hankel(n, x).y; });
+  return y;
 }
 
-template <class T> struct Jn : WithScalar<T> {
-  static constexpr std::optional<double> fill = {};  // the usual one underflows for high orders
+// The kernels. Odd orders turn the sign for a negative order, and in J also for a negative x.
 
-  auto lanes(Register<T> x, Register<T>& y) const {
-    Order order(this->b);
-    Register<T> a = abs(x);
-    auto rare = not_positive_and_finite(a);
-    a = rare ? all(T(order.idle())) : a;
-    y = through_double([=](D4 x) { return jn(order.n, x); }, a);
-    if (order.odd) y = Register<T>(Mask<T>(y) ^ sign_bit(order.negative ? -x : x));
-    if constexpr (sizeof(T) == 8) y = only(a >= zero_below(order.n), y);
+template <class T> struct OfOrder : WithScalar<T> {
+  // With high orders, a small x overflows or underflows. So lanes that don't count repeat a live element or take this
+  // x, which is within the reach of Hankel's series for every order.
+  static constexpr std::optional<double> fill = {};
+  static constexpr T idle = 0x1p64;
+};
+
+template <class T> struct Jn : OfOrder<T> {
+  Mask<T> lanes(Register<T> x, Register<T>& y) const {
+    const Order order(this->b);
+    auto rare = not_positive_and_finite(abs(x));
+    Register<T> size = rare ? all(this->idle) : abs(x);
+    y = via_double([=](D4 x) { return jn(order.n, x); }, size);
+    if (order.odd) y = times_sign(y, order.negative ? -x : x);
+    if constexpr (sizeof(T) == 8) y = only(size >= zero_below(order.n), y);
     return rare;
   }
   void rare(T x, T& y) const {
-    Order order(this->b);
+    const Order order(this->b);
     if (std::isnan(x))
       y = x;
     else if (x == 0 && order.n == 0)
@@ -149,20 +204,18 @@ template <class T> struct Jn : WithScalar<T> {
   }
 };
 
-template <class T> struct Yn : WithScalar<T> {
-  static constexpr std::optional<double> fill = {};  // the usual one overflows for high orders
-
-  auto lanes(Register<T> x, Register<T>& y) const {
-    Order order(this->b);
+template <class T> struct Yn : OfOrder<T> {
+  Mask<T> lanes(Register<T> x, Register<T>& y) const {
+    const Order order(this->b);
     auto rare = not_positive_and_finite(x);
-    y = through_double([=](D4 x) { return yn(order.n, x); }, rare ? all(T(order.idle())) : x);
+    y = via_double([=](D4 x) { return yn(order.n, x); }, rare ? all(this->idle) : x);
     if (order.odd && order.negative) y = -y;
     return rare;
   }
   void rare(T x, T& y) const {
-    Order order(this->b);
-    y = y_at_special(x);
-    if (std::bit_cast<ElementOf<Mask<T>>>(x) > 0 && !std::isnan(x) && order.odd && order.negative) y = -y;
+    const Order order(this->b);
+    const bool positive = pattern(x) > 0 && pattern(x) <= pattern(T(INFINITY));  // also if subnormal numbers count as 0
+    y = positive && order.odd && order.negative ? -special_y(x) : special_y(x);
   }
 };
 

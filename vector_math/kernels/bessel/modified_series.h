@@ -1,10 +1,16 @@
-// Coefficients of the modified Bessel functions, each with what rounding took from it, highest power first.
+// Coefficients of the modified Bessel functions, highest power first. A pair has what rounding took from it.
 #pragma once
-#include "vector_math/kernels/bessel/bessel.h"
+#include "vector_math/lanes.h"
 
 inline namespace bessel {
 
-// I0(x) and I1(x)/x in powers of x^2.
+// I0(x) and I1(x)/x in powers of x^2: first for x up to 2 and up to 3, then up to 14, 16 and 12.
+constexpr double i0_to_2[] = {0x1.6502454112921p-47, 0x1.519f65c1be795p-39, 0x1.02ea7f633659p-31,
+                              0x1.23455dc769179p-24, 0x1.c71c71fb137afp-18, 0x1.c71c71c6824ccp-12,
+                              0x1.0000000000e2ap-6,  0x1.fffffffffffc1p-3,  1.0};
+constexpr double _di1_poly_0_3[] = {
+    0x1.d84d70562f7dep-60, 0x1.2aefd0b413632p-51, 0x1.523b6341517a3p-43, 0x1.27e4912cc9e6bp-35, 0x1.845c8d3823cd1p-28,
+    0x1.6c16c15d78f6p-21,  0x1.c71c71c769399p-15, 0x1.55555555548abp-9,  0x1.000000000001ap-4,  0.5};
 constexpr Pair<float> i0f_series[] = {{0x1.ed0ad6p-90f, 0},
                                       {-0x1.0c9b2ep-81f, 0},
                                       {0x1.b6866cp-72f, 0},

@@ -1,17 +1,23 @@
 // The Bessel functions of the second kind of orders 0 and 1.
+//
+// Largest errors found:
+//   sY0: 0.5 ulp at 0x1.042222p+5
+//   sY1: 0.5 ulp at 0x1.4c510cp-46
+//   dY0: 1.23 ulp at 0x1.6736c6aae5185p+996
+//   dY1: 1.28 ulp at 0x1.6509cb920dd8ap+884
+// Next to the zeros beyond 38.5, the units are those of a sixteenth of the amplitude.
 #include "vector_math/exports.h"
 #include "vector_math/kernels/bessel/bessel.h"
 
 namespace {
 
-// Largest errors found: 0.5 ulp in single precision, 1 ulp in double, but more right at the zeros beyond 38.5.
 template <class T, int n> struct Y : Unary<T> {
-  auto lanes(Register<T> x, Register<T>& result) const {
+  Mask<T> lanes(Register<T> x, Register<T>& y) const {
     auto rare = not_positive_and_finite(x);
-    result = through_double(y<n>, rare ? all(T(1)) : x);
+    y = via_double(second_kind<n>, rare ? all(T(1)) : x);
     return rare;
   }
-  void rare(T x, T& result) const { result = y_at_special(x); }
+  void rare(T x, T& y) const { y = special_y(x); }
 };
 template <class T> using Y0 = Y<T, 0>;
 template <class T> using Y1 = Y<T, 1>;

@@ -1,8 +1,70 @@
-// Polynomials for the gamma functions, as close to them as their degrees allow.
+// Minimax polynomials for the gamma functions. The layout is described in layout.h.
 #include "tables.h"
+#include "vector_math/kernels/gamma/layout.h"
 
-// ln gamma(z) in powers of z - origin, highest first, then the origin: for the quarters from 1 to 2, and from 2 to 4.
-// It's 0 at 1 and 2.
+using Columns = std::array<Real, 16>;
+
+Real gamma_of(const Real& x) { return gamma(x); }
+Real log_gamma(const Real& x) {
+  int sign;
+  return lgamma(x, &sign);
+}
+Real rounding_error(const Real& x) { return x - x.toDouble(); }
+
+// A row with a polynomial whose constant term stands in column `last`.
+template <std::size_t columns = 16, std::size_t n> auto row_of(const std::array<Real, n>& p, int last = n - 1) {
+  std::array<Real, columns> row{};
+  std::ranges::copy_backward(p, row.begin() + last + 1);
+  return row;
+}
+
+template <std::size_t n> Columns precise_row(const std::array<Real, n>& p) {
+  Columns row = row_of(p, PreciseRow::value);
+  row[PreciseRow::slope_rest] = rounding_error(row[PreciseRow::slope]);
+  row[PreciseRow::value_rest] = rounding_error(row[PreciseRow::value]);
+  return row;
+}
+
+Columns gamma_row(int i) {
+  using Layout = GammaLayout;
+  const int base = std::max(i / Layout::rows_per_base << Layout::base_bits, 1), j = i % Layout::rows_per_base;
+  const Real centre = base + Real(j) / Layout::steps, half = Real(0.5) / Layout::steps;
+  return precise_row(minimax<PreciseRow::degree>(gamma_of, centre - half, centre + half, centre));
+}
+
+// By Taylor's series.
+Columns sine_row(int j) {
+  constexpr int degree = 9;
+  const Real pi = mpfr::const_pi(), angle = pi * j / sine_steps;
+  const Real derivatives[] = {sin(angle), cos(angle), -sin(angle), -cos(angle)};
+  std::array<Real, degree + 1> p;
+  Real factor = 1 / pi;  // pi^(k - 1)/k!
+  for (int k = 0; k <= degree; ++k) {
+    p[degree - k] = factor * derivatives[k % 4];
+    factor *= pi / (k + 1);
+  }
+  return precise_row(p);
+}
+
+Columns float_gamma_row(int j) {
+  const Real base = std::max(j << FloatGammaLayout::base_bits, 2);
+  return row_of(minimax<FloatGammaLayout::degree>(gamma_of, base, base + 1, base));
+}
+
+std::array<Real, 12> log_gamma_row(int j) {
+  using Layout = LogGammaLayout;
+  auto quotient = [](Real x) {
+    x += 0x1p-100;  // for its limits at 1 and 2
+    return log_gamma(x) / ((x - 1) * (x - 2));
+  };
+  constexpr Intervals intervals = Layout::intervals;
+  auto row =
+      row_of<12>(minimax<Layout::degree>(quotient, intervals.start(j), intervals.start(j + 1), intervals.middle(j)));
+  row[Layout::value_rest] = rounding_error(row[Layout::value]);
+  return row;
+}
+
+// The first rows of log_gammaf_data are fixed as numbers: callers rely on the last bits that they give.
 constexpr double log_gamma_below_4[5][13] = {
     {0, 0, 0, 0x1.c8cdfbc14d34p-5, -0x1.ed118f023d9ep-4, 0x1.51e96ccf3afbp-3, -0x1.a7b14c116ebbp-3,
      0x1.150b0ecb1cd48p-2, -0x1.9a4d17288e928p-2, 0x1.a51a65c86a7a4p-1, -0x1.2788cfc6ce31cp-1, 0, 0x1p+0},
@@ -19,83 +81,44 @@ constexpr double log_gamma_below_4[5][13] = {
      0x1.4a34ca33720dfp-2, 0x1.b0ee6075d496cp-2, 0, 0x1p+1},
 };
 
+Columns float_log_gamma_row(int j) {
+  using Layout = FloatLogGammaLayout;
+  if (j < std::ssize(log_gamma_below_4)) {
+    Columns row{};
+    std::ranges::copy(log_gamma_below_4[j], row.begin());
+    return row;
+  }
+  const Real origin = Layout::octaves.start(j - Layout::first_octave_row);
+  Columns row = row_of(minimax<Layout::degree - 1>(log_gamma, origin, 2 * origin, origin), Layout::degree);
+  row[Layout::origin] = origin;
+  return row;
+}
+
+// Each zero lies next to a pole: that of an even row below it, that of an odd row above it.
+std::array<Real, ZeroLayout::columns> zero_row(int j) {
+  const int pole = -(ZeroLayout::first_pole + (j + 1) / 2), direction = j % 2 ? 1 : -1;
+  // Its distance from there by bisection: the function is positive at `near` and negative at `far`.
+  Real near = 0, far = j == 0 ? 0.46 : j == 1 ? 0.3 : 0.2;
+  for (int step = 0; step < 250; ++step) {
+    Real middle = (near + far) / 2;
+    (log_gamma(pole + direction * middle) > 0 ? near : far) = middle;
+  }
+  const Real zero = pole + direction * near, reach = near / 50;
+  auto quotient = [&](const Real& t) { return log_gamma(zero + t) / t; };
+  auto row =
+      row_of<ZeroLayout::columns>(minimax<ZeroLayout::degree>(quotient, -reach, reach, 0), ZeroLayout::columns - 1);
+  row[ZeroLayout::head] = zero.toDouble();
+  row[ZeroLayout::rest] = rounding_error(zero);
+  return row;
+}
+
 int main() {
   Real::set_default_prec(256);
-
-  // gamma(b + j/16 + t) for b = 1, 16, 32 ... 160 in powers of t, highest first, and then what rounding took from the
-  // last two. sin(pi (j/64 + t))/pi likewise.
-  auto precise = [](const auto& p) {
-    std::array<Real, 16> row{};
-    auto end = std::copy(p.begin(), p.end(), row.begin() + 11 - p.size());
-    for (int i : {-2, -1}) end[i + 2] = end[i] - end[i].toDouble();
-    return row;
-  };
-  columns("gamma_curves", 11 * 17, [=](int i) {
-    Real centre = std::max(16 * (i / 17), 1) + Real(i % 17) / 16, half = Real(1) / 32;
-    return precise(minimax<10>([](const Real& x) { return gamma(x); }, centre - half, centre + half, centre));
-  });
-  columns("sine_curves", 33, [=](int j) {
-    const Real pi = mpfr::const_pi(), centre = pi * j / 64;
-    std::array<Real, 10> p;
-    Real slopes[] = {sin(centre), cos(centre)}, factor = 1 / pi;
-    for (int k = 0; k < 10; ++k, factor *= pi / k) p[9 - k] = (k & 2 ? -factor : factor) * slopes[k % 2];
-    return precise(p);
-  });
-
-  // gamma(b + f) for b = 2, 8, 16 ... 40 and f from 0 to 1.
-  columns("gammaf_octets", 6, [](int j) {
-    Real b = j ? 8 * j : 2;
-    std::array<Real, 16> row{};
-    auto p = minimax<12>([](const Real& x) { return gamma(x); }, b, b + 1, b);
-    std::copy(p.begin(), p.end(), row.begin());
-    return row;
-  });
-
-  // The same for ln gamma; from 4 on a row is an octave.
-  columns("log_gammaf_curves", 16, [](int j) {
-    std::array<Real, 16> row{};
-    if (j < 5) {
-      std::copy_n(log_gamma_below_4[j], 13, row.begin());
-    } else {
-      row[12] = ldexp(Real(1), j - 3);
-      auto p = minimax<10>([](const Real& x) { return lngamma(x); }, row[12], 2 * row[12], row[12]);
-      std::copy(p.begin(), p.end(), row.begin() + 1);
-    }
-    return row;
-  });
-
-  // ln gamma(x)/((x - 1)(x - 2)) from 1/2 to 16, for the 16 parts of each octave, in powers of x - centre. The last two
-  // numbers are one.
-  columns("log_gamma_curves", 80, [](int j) {
-    Real part = ldexp(Real(1) / 32, j / 16), from = 16 * part + j % 16 * part, centre = from + part / 2;
-    auto curve = [](Real x) {
-      x += 0x1p-100;  // for 1 and 2
-      return lngamma(x) / ((x - 1) * (x - 2));
-    };
-    std::array<Real, 12> row{};
-    auto p = minimax<9>(curve, from, from + part, centre);
-    std::copy(p.begin(), p.end(), row.begin());
-    row[10] = p[9] - p[9].toDouble();
-    return row;
-  });
-
-  // ln |gamma(x)| around its two zeros from -3 to -2, from -4 to -3 and so on: the zero in two parts, and the rest in
-  // powers of the distance, highest first.
-  columns<long double>("log_gamma_zeros", 28, [](int j) {
-    auto log_gamma = [](const Real& x) {
-      int sign;
-      return lgamma(x, &sign);
-    };
-    int n = j / 2 + 2;
-    Real pole = j % 2 ? -n - 1 : -n, low = 0, high = j == 0 ? 0.46 : j == 1 ? 0.3 : 0.2;
-    for (int step = 0; step < 250; ++step) {  // the closer to the pole, the larger
-      Real middle = (low + high) / 2;
-      (log_gamma(j % 2 ? pole + middle : pole - middle) > 0 ? low : high) = middle;
-    }
-    Real zero = j % 2 ? pole + low : pole - low, reach = low / 50;
-    std::array<Real, 13> row{zero.toDouble(), zero - zero.toDouble()};
-    auto p = minimax<10>([&](const Real& t) { return log_gamma(zero + t) / t; }, -reach, reach, 0);
-    std::copy(p.begin(), p.end(), row.begin() + 2);
-    return row;
-  });
+  columns("gamma_data", GammaLayout::bases * GammaLayout::rows_per_base, gamma_row);
+  columns("sine_data", sine_steps / 2 + 1, sine_row);
+  columns("gammaf_data", FloatGammaLayout::bases, float_gamma_row);
+  columns("log_gamma_data", LogGammaLayout::intervals.of(LogGammaLayout::stirling_from), log_gamma_row);
+  using Float = FloatLogGammaLayout;
+  columns("log_gammaf_data", Float::first_octave_row + Float::octaves.of(Float::stirling_from), float_log_gamma_row);
+  columns<long double>("log_gamma_zeros", 2 * (ZeroLayout::last_pole - ZeroLayout::first_pole), zero_row);
 }

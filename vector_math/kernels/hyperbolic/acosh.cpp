@@ -10,52 +10,61 @@ template <class T> struct Acosh : Unary<T> {
   static Mask<T> rare_lanes(Register<T> x) { return ~((x > 1) & (x <= std::numeric_limits<T>::max())); }
 
   int rare(T x, T& y) const {
-    if (x < 1) return y = undefined<T>(), PUX_STATUS_DOMAIN;
-    return y = x == 1 ? 0 : x * x, PUX_STATUS_OK;
+    if (x < 1) {
+      y = undefined<T>();
+      return PUX_STATUS_DOMAIN;
+    }
+    y = x == 1 ? 0 : x * x;  // infinity stays, and a NaN becomes quiet
+    return PUX_STATUS_OK;
   }
 };
 
-// As root_series(), fitted to the errors that occur; and with fewer terms.
+// 1/sqrt(1 - e) - 1, as root_series(): fitted to the e that occur; and with fewer terms.
+template <class T> using RootSeries = Register<T>(Register<T> e);
 inline D4 fitted_series(D4 e) {
   return e * polynomial(e, 0x1.f800025de102fp-3, 0x1.1800013d9d428p-2, 0x1.3fffffffffffap-2, 0x1.7fffffffffffap-2, 0.5);
 }
 inline F8 short_series(F8 e) { return 0.5f * e; }
 inline D4 short_series(D4 e) { return e * polynomial(e, 0.375, 0.5); }
-template <class T> using Series = Register<T>(Register<T> e);
 
-template <class T, Series<T> series> struct AcoshHA : Acosh<T> {
+// High accuracy carries x^2 - 1 and y in two parts.
+template <class T, RootSeries<T> series> struct AcoshHA : Acosh<T> {
   Mask<T> lanes(Register<T> x, Register<T>& result) const {
     using V = Register<T>;
-    V square = x * x, square_rest = fma(x, x, -square), s = square - 1;
-    auto [head, rest, error] = root(s, square_rest - ((s - square) + 1));
-    V a = (x - 1) + head, b = fma(head + rest, series(error), rest), y = a + b;
-    result = ln_ha<T>(y, b + (a - y), x, large(x));
+    auto [square, square_rest] = two_product(x, x);
+    V s = square - 1, s_rest = square_rest - ((s - square) + 1);
+    // sqrt(s) = head + root_rest
+    auto [head, rest, e] = estimated_root(s, s_rest);
+    V root_rest = fma(head + rest, series(e), rest);
+    auto [y, y_rest] = fast_two_sum((x - 1) + head, root_rest);
+    result = ln_ha<T>(y, y_rest, x, is_large(x));
     return this->rare_lanes(x);
   }
 };
 
-template <class T, Logarithm<T> ln, Series<T> series> struct Quick : Acosh<T> {
+template <class T, Logarithm<T> ln, RootSeries<T> series> struct PlainAcosh : Acosh<T> {
   Mask<T> lanes(Register<T> x, Register<T>& result) const {
     using V = Register<T>;
-    auto [head, rest, error] = root(fma(x, x, all(T(-1))), V{});
-    V near = head + rest;
-    result = ln((x - 1) + fma(series(error), near, near), V{}, x, large(x));
+    auto [head, rest, e] = estimated_root(fma(x, x, all(T(-1))), V{});
+    V estimate = head + rest, root = fma(series(e), estimate, estimate);
+    result = ln((x - 1) + root, V{}, x, is_large(x));
     return this->rare_lanes(x);
   }
 };
 
 // As ln_la(), with the rest of r.
 inline D4 ln_with_rest(D4 y, D4, D4 x, L4 large) {
-  auto [r, r_rest, log, octaves] = terms<true>(y, x, large);
-  return octaves + (log + (r + fma(r * r, ln_curve(r), r_rest)));
+  auto [of_exponent, of_table, r, r_rest] = log_terms(short_sum<double>(y), y, x, large);
+  return of_exponent + (of_table + (r + fma(r * r, ln_series(r), r_rest)));
 }
 
-using FloatLA = Quick<float, ln_la, root_series>;             // largest error found: 2.9 ulp
-using FloatHA = AcoshHA<float, root_series>;                  // 0.90 ulp
-using FloatEP = Quick<float, ln_ep, short_series>;            // largest relative error: 1.6e-4
-using DoubleLA = Quick<double, ln_with_rest, fitted_series>;  // 3.2 ulp
-using DoubleHA = AcoshHA<double, fitted_series>;              // 0.90 ulp
-using DoubleEP = Quick<double, ln_ep, short_series>;          // 2.8e-10
+// With the largest errors found, for EP relative ones.
+using FloatLA = PlainAcosh<float, ln_la, root_series>;             // 2.81 ulp at 0x1.01cf7ep+0
+using FloatHA = AcoshHA<float, root_series>;                       // 0.91 ulp at 0x1.4d9b92p+1
+using FloatEP = PlainAcosh<float, ln_ep, short_series>;            // 1.6e-4 at 0x1.05d6f4p+0
+using DoubleLA = PlainAcosh<double, ln_with_rest, fitted_series>;  // 3.38 ulp at 0x1.00007fb3756b6p+0
+using DoubleHA = AcoshHA<double, fitted_series>;                   // 0.91 ulp at 0x1.4cdbc61c496f5p+1
+using DoubleEP = PlainAcosh<double, ln_ep, short_series>;          // 2.7e-10 at 0x1.00001f72069e5p+0
 
 }  // namespace
 

@@ -1,38 +1,39 @@
-// asinh x in both precisions: ln(1 + y) for y = |x| + (sqrt(1 + x^2) - 1).
+// asinh x in both precisions: ln(1 + y) for y = |x| + w and w = sqrt(1 + x^2) - 1, with x's sign.
 #include "vector_math/exports.h"
 #include "vector_math/kernels/hyperbolic/inverse_hyperbolic.h"
 
 namespace {
 
-// Where sqrt(1 + x^2) is too close to 1, a series in h = x^2/2 takes its place.
-inline I8 near_zero(F8 size) { return size <= 0x1p-4f; }
-inline L4 near_zero(D4 size) { return size <= 0x1p-9; }
-template <class V> V small_series(V h) {
-  V square = h * h;
-  return 0.5f * fma(h, square, -square);
-}
-
 template <class T, Logarithm<T> ln> struct Asinh : Unary<T> {
-  void lanes(Register<T> x, Register<T>& result) const {
-    using V = Register<T>;
-    V size = abs(x), square = size * size, square_rest = fma(size, size, -square), s = square + 1;
-    auto [head, rest, error] = root(s, ((1 - s) + square) + square_rest);
-    V h = (square_rest + square) * 0.5f;
-    V a = near_zero(size) ? h : head - 1,
-      b = near_zero(size) ? small_series(h) : fma(head + rest, root_series(error), rest);
+  using V = Register<T>;
+  static constexpr T last_by_series = T(sizeof(T) == 4 ? 0x1p-4 : 0x1p-9);  // up to here the root is too close to 1
 
-    V root_less_1 = a + b, root_rest = b + (a - root_less_1), y = size + root_less_1;
-    V log = ln(y, (root_less_1 + (size - y)) + root_rest, size, large(size));
-    result = size < std::numeric_limits<float>::infinity() ? with_sign(log, x) : x + x;
+  void lanes(V x, V& result) const {
+    V size = abs(x);
+    auto [square, square_rest] = two_product(size, size);
+
+    // By the root: w = (head - 1) + root_rest
+    V s = square + 1, s_rest = ((1 - s) + square) + square_rest;
+    auto [head, rest, e] = estimated_root(s, s_rest);
+    V root_rest = fma(head + rest, root_series(e), rest);
+    // By the series: w = h + (h^3 - h^2)/2 for h = x^2/2
+    V h = (square_rest + square) * T(0.5), h2 = h * h, series_rest = T(0.5) * fma(h, h2, -h2);
+
+    auto small = size <= last_by_series;
+    auto [w, w_rest] = fast_two_sum(small ? h : head - 1, small ? series_rest : root_rest);
+    auto [y, y_rest] = fast_two_sum(size, w);
+    V log = ln(y, y_rest + w_rest, size, is_large(size));
+    result = size < std::numeric_limits<T>::infinity() ? with_sign(log, x) : x + x;
   }
 };
 
-using FloatLA = Asinh<float, ln_la>;            // largest error found: 2.0 ulp
-using FloatHA = Asinh<float, ln_ha<float>>;     // 0.67 ulp
-using FloatEP = Asinh<float, ln_ep>;            // largest relative error: 1.4e-4
-using DoubleLA = Asinh<double, ln_la>;          // 3.2 ulp
-using DoubleHA = Asinh<double, ln_ha<double>>;  // 0.72 ulp
-using DoubleEP = Asinh<double, ln_ep>;          // 3.0e-11
+// With the largest errors found, for EP relative ones.
+using FloatLA = Asinh<float, ln_la>;            // 2.09 ulp at -0x1.ffc8f6p-4
+using FloatHA = Asinh<float, ln_ha<float>>;     // 0.72 ulp at 0x1.6b7b4ep-4
+using FloatEP = Asinh<float, ln_ep>;            // 1.5e-4 at 0x1.2aaabep-2
+using DoubleLA = Asinh<double, ln_la>;          // 3.56 ulp at -0x1.fff9a44fd8003p-12
+using DoubleHA = Asinh<double, ln_ha<double>>;  // 0.72 ulp at -0x1.ffd011290c403p-12
+using DoubleEP = Asinh<double, ln_ep>;          // 3.0e-11 at -0x1.ffd0065c70f8ep-12
 
 }  // namespace
 

@@ -4,39 +4,57 @@
 
 namespace {
 
-// The processor's estimate of 1/x, and 1/(1 - e) - 1 for its error.
-inline F8 inverse(F8 x) { return shortened<12>(_mm256_rcp_ps(x)); }
-inline D4 inverse(D4 x) { return shortened<41>(_mm256_cvtps_pd(_mm_rcp_ps(_mm256_cvtpd_ps(x)))); }
-inline F8 series(F8 e) { return fma(e, e, e); }
-inline D4 series(D4 e) { return fma(fma(e, e, e), fma(e, e, all(1.0)), all(1.0)) * e; }
+// An estimate of 1/x with 12 bits.
+inline F8 short_inverse(F8 x) { return without_last_bits<12>(estimated_inverse(x)); }
+inline D4 short_inverse(D4 x) { return without_last_bits<41>(_mm256_cvtps_pd(_mm_rcp_ps(_mm256_cvtpd_ps(x)))); }
+
+// 1/(1 - e) - 1 = e + e^2 + ..., up to e^2 in float and e^5 in double.
+inline F8 geometric_series(F8 e) { return fma(e, e, e); }
+inline D4 geometric_series(D4 e) { return fma(fma(e, e, e), fma(e, e, all(1.0)), all(1.0)) * e; }
 
 template <class T, Logarithm<T> ln> struct Atanh : Unary<T> {
+  using V = Register<T>;
   static constexpr const char* name = sizeof(T) == 4 ? "vsAtanh" : "vdAtanh";
-  static constexpr T tiny = T(sizeof(T) == 4 ? 0x1p-103 : 0x1p-970);  // below it the function is x, and products vanish
 
-  int rare(T x, T& y) const {
-    if (std::isnan(x)) return y = x * x, PUX_STATUS_OK;
-    if (std::abs(x) == 1) return y = x / T(0), PUX_STATUS_SINGULARITY;
-    return y = undefined<T>(), PUX_STATUS_DOMAIN;
-  }
+  // Below it the function is x, and the rests of products would be subnormal.
+  static constexpr T tiny = std::numeric_limits<T>::min() / std::numeric_limits<T>::epsilon();
 
-  Mask<T> lanes(Register<T> x, Register<T>& result) const {
-    using V = Register<T>;
-    V size = abs(x), twice = size + size, cut = shortened<12>(twice), less = 1 - size, less_rest = (1 - less) - size;
-    V estimate = inverse(less), error = fma(-estimate, less_rest, fma(-estimate, less, all(T(1)))), e = series(error);
-    V head = cut * estimate, off = (twice - cut) * estimate, rest = head * e + fma(off, e, off), y = head + rest;
-    V log = ln(y, (head - y) + rest, V{}, Mask<T>{});
+  Mask<T> lanes(V x, V& result) const {
+    // The numerator 2|x|, with a head whose product with the estimate is exact, and the denominator d = 1 - |x|
+    V size = abs(x), twice = size + size, twice_head = without_last_bits<12>(twice);
+    V d = 1 - size, d_rest = (1 - d) - size;
+    // 1/d = q (1 + c) for an estimate q with the error e = 1 - q d
+    V q = short_inverse(d), e = fma(-q, d_rest, fma(-q, d, all(T(1)))), c = geometric_series(e);
+    // y = (head + rest)(1 + c)
+    V head = twice_head * q, rest = (twice - twice_head) * q;
+    auto [y, y_rest] = fast_two_sum(head, head * c + fma(rest, c, rest));
+
+    V log = ln(y, y_rest, V{}, Mask<T>{});
     result = (size < tiny ? twice : log) * with_sign(all(T(0.5)), x);
     return ~(size < 1);
   }
+
+  int rare(T x, T& y) const {
+    if (std::isnan(x)) {
+      y = x * x;
+      return PUX_STATUS_OK;
+    }
+    if (std::abs(x) == 1) {
+      y = std::copysign(raise_divide_by_zero<T>(), x);
+      return PUX_STATUS_SINGULARITY;
+    }
+    y = undefined<T>();
+    return PUX_STATUS_DOMAIN;
+  }
 };
 
-using FloatLA = Atanh<float, ln_la>;            // largest error found: 2.1 ulp
-using FloatHA = Atanh<float, ln_ha<float>>;     // 0.58 ulp
-using FloatEP = Atanh<float, ln_ep>;            // largest relative error: 1.5e-4
-using DoubleLA = Atanh<double, ln_la>;          // 3.5 ulp
-using DoubleHA = Atanh<double, ln_ha<double>>;  // 0.72 ulp
-using DoubleEP = Atanh<double, ln_ep>;          // 3.0e-11
+// With the largest errors found, for EP relative ones.
+using FloatLA = Atanh<float, ln_la>;            // 2.05 ulp at 0x1.fc292ep-5
+using FloatHA = Atanh<float, ln_ha<float>>;     // 0.58 ulp at -0x1.e65ab4p-11
+using FloatEP = Atanh<float, ln_ep>;            // 1.5e-4 at 0x1.2492fap-3
+using DoubleLA = Atanh<double, ln_la>;          // 3.57 ulp at 0x1.ffe87a33689aap-13
+using DoubleHA = Atanh<double, ln_ha<double>>;  // 0.72 ulp at 0x1.ffe3b2a31f1f1p-13
+using DoubleEP = Atanh<double, ln_ep>;          // 3.0e-11 at 0x1.ffd004409752p-13
 
 }  // namespace
 

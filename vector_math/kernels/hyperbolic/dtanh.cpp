@@ -1,47 +1,45 @@
-// tanh x in double precision: a polynomial for each of 59 ranges of |x|.
+// tanh x in double precision: for each of 59 intervals of |x| a polynomial c0 + c1 t + ... in the distance t from its
+// centre.
 #include <cmath>
 
-#include "hyperbolic_tables.h"
 #include "vector_math/exports.h"
+#include "vector_math/kernels/hyperbolic/tanh.h"
+#include "vector_math/two_part.h"
 
 namespace {
 
-// The coefficients for |x|, and its distance from the centre of their range.
-struct Near {
-  D4 rest;  // of the first coefficient
-  D4 c[11], r;
+constexpr int c0_column = dtanh_layout.degree, c1_column = c0_column - 1, c2_column = c0_column - 2;
+
+struct Centred {
+  FourRows row;
+  D4 t;
 };
-inline Near near(D4 x) {
-  D4 size = min(all(20.0), abs(x));  // from here on the result is 1; NaN stays
-  FourRows row = (L4(max(size, all(0x1.ep-4))) >> 49) - (L4(all(0x1.ep-4)) >> 49);
-  auto [rest, c0, c1, c2] = rows(tanh_8, row);
-  auto [c3, c4, c5, c6] = rows(tanh_8, row, 4);
-  auto [c7, c8, c9, c10] = rows(tanh_8, row, 8);
-  auto at = [&](int lane) { return tanh_8[row.at[lane]][12]; };
-  return {rest, {c0, c1, c2, c3, c4, c5, c6, c7, c8, c9, c10}, size + D4{at(0), at(1), at(2), at(3)}};
-}
-// The polynomial's terms from the given one on.
-template <int from> D4 terms(const Near& near) {
-  D4 p = near.c[10];
-#pragma GCC unroll 10
-  for (int k = 9; k >= from; --k) p = fma(p, near.r, near.c[k]);
-  return p;
+inline Centred centred(D4 x) {
+  auto [size, interval] = tanh_argument<dtanh_layout>(x);  // which keeps a NaN's row inside the table
+  FourRows row = interval;
+  return {row, size - row_entry<dtanh_centre_column>(vdtanh_data, row)};
 }
 
-// Largest error found: 0.75 ulp.
+// Largest error found: 0.76 ulp at 0x1.0026e82a65f39p-4.
 struct TanhHA : Unary<double> {
   void lanes(D4 x, D4& y) const {
-    Near at = near(x);
-    D4 r = at.r, curve = fma(r * terms<2>(at), r, at.rest);
-    D4 slope = at.c[1] * r, slope_rest = fma(r, at.c[1], -slope);
-    D4 sum = slope + at.c[0], back = slope - sum, lost = (at.c[0] + back) + (slope - (sum + back));
-    y = with_sign(sum + (lost + (slope_rest + curve)), x);
+    auto [row, t] = centred(x);
+    // t^2 (c2 + c3 t + ...), and the rest of c0
+    D4 p = row_polynomial<0, c2_column>(vdtanh_data, row, t);
+    D4 small_terms = fma(t * p, t, row_entry<dtanh_rest_column>(vdtanh_data, row));
+    // c0 + c1 t, without error
+    auto [linear, linear_rest] = two_product(row_entry<c1_column>(vdtanh_data, row), t);
+    auto [sum, sum_rest] = two_sum(linear, row_entry<c0_column>(vdtanh_data, row));
+    y = with_sign(sum + (sum_rest + (linear_rest + small_terms)), x);
   }
 };
 
-// Largest error found: 2.2 ulp.
+// Largest error found: 2.14 ulp at 0x1.0031d45bef6a3p-2.
 struct TanhLA : Unary<double> {
-  void lanes(D4 x, D4& y) const { y = with_sign(terms<0>(near(x)), x); }
+  void lanes(D4 x, D4& y) const {
+    auto [row, t] = centred(x);
+    y = with_sign(row_polynomial<0, c0_column>(vdtanh_data, row, t), x);
+  }
 };
 
 }  // namespace
@@ -50,8 +48,8 @@ PUX_UNARY(dTanh, L9LAynn, TanhLA)
 PUX_UNARY(dTanh, L9HAynn, TanhHA)
 PUX_RECORD(d, Tanh, L9LAynn, L9HAynn, L9LAynn, 7.9, 8.3, 7.9)
 
-// tanh x for NaN and numbers so large that it's 1 or -1.
-extern "C" PUX_EXPORT double qor_pux_kernel_dtanh_callout(double x) {
+// tanh x for NaN, for numbers so large that it's 1 or -1, and for those so small that it's x.
+double qor_pux_kernel_dtanh_callout(double x) {
   if (std::isnan(x)) return x + x;
   return std::abs(x) >= 0x1p1023 ? std::copysign(1.0, x) : (1 + x) * x;
 }

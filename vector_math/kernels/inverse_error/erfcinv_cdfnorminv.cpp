@@ -1,99 +1,130 @@
 // erfcinv x and the inverse of the normal distribution function, -sqrt(2) erfcinv(2x), in both precisions. Between the
-// poles of erfcinv, 0 and 2, it's (1 - x) erfcinv(y)/(1 - y), where y is the distance to the next one.
+// poles of erfcinv, 0 and 2, it's (1 - x) g(y), where y is the distance to the next one.
+//
+// Largest errors found, for EP relative ones:
+//   sErfcInv    LA: 3.08 ulp at 0x1.0004c8p-1
+//   sErfcInv    HA: 0.502 ulp at 0x1.02bb54p-1
+//   sErfcInv    EP: 6.7e-5 at 0x1.0ffffcp-1
+//   dErfcInv    LA: 2.72 ulp at 0x1.10515a4ea1edfp-2
+//   dErfcInv    HA: 0.506 ulp at 0x1.79ffda2ddbc2ep-65
+//   dErfcInv    EP: 7.3e-9 at 0x1.0da358f1767dap-1
+//   sCdfNormInv LA: 2.90 ulp at 0x1.af683p-6
+//   sCdfNormInv HA: 0.502 ulp at 0x1.0107bcp-5
+//   sCdfNormInv EP: 6.7e-5 at 0x1.07f2c4p-2
+//   dCdfNormInv LA: 2.49 ulp at 0x1.4aaf6cd88c6c9p-3
+//   dCdfNormInv HA: 0.504 ulp at 0x1.510e3f41fe09cp-104
+//   dCdfNormInv EP: 7.3e-9 at 0x1.0da35e11ad8c4p-2
 #include <cmath>
-#include <initializer_list>
+#include <limits>
 
+#include "vector_math/constants.h"
 #include "vector_math/kernels/inverse_error/inverse_error.h"
-#include "vector_math/kernels/logarithmic/logarithmic.h"
-#include "vector_math/scalar.h"
+#include "vector_math/kernels/logarithmic/scalar_logarithm.h"
+#include "vector_math/two_part.h"
 
 namespace {
 
-double polynomial(double x, std::initializer_list<double> coefficients) {
-  double p = 0;
-  for (double c : coefficients) p = std::fma(p, x, c);
-  return p;
-}
+constexpr Pair<double> sqrt2 = {0x1.6a09e667f3bcdp+0, -0x1.bdd3413b26456p-54};
 
-// The middle of the sixteenth of an octave where x > 0 lies.
-double middle(double x) { return std::bit_cast<double>((std::bit_cast<u64>(x) >> 48 << 48) | (u64(1) << 47)); }
-
-constexpr double sqrt2 = 0x1.6a09e667f3bcdp+0, sqrt2_rest = -0x1.bdd3413b26456p-54;
-
-// The result for a tiny argument y of erfcinv. In float it's a rational function of sqrt(-ln y). Logarithm and root are
-// those of a number close by and a short series, whose errors show in the last bits of some results.
+// The result for a tiny argument y of erfcinv. In float it's a rational function of w = sqrt(-ln y). Logarithm and root
+// are those of a number close by and a short series, whose errors show in the last bits of some results.
 template <bool normal> float tail(float y) {
+  // -ln y = -(exponent ln 2 + ln middle + ln(1 + r)) for y = 2^exponent middle (1 + r)
   auto [m, exponent] = decompose(double(y));
-  double near = middle(m), r = (m - near) / near;
-  double curve =
-      polynomial(r, {-0x1.55b1e471daaddp-3, 0x1.99f951aac2647p-3, -0x1.fffff815eef03p-3, 0x1.555551dbfc1ddp-2, -0.5});
-  double log = -(std::fma(ln2, exponent, ln_sixteenths[int(16 * near) - 16]) + std::fma(r * curve, r, r));
+  int interval = sixteenths.of(m);
+  double middle = sixteenths.middle(interval), r = (m - middle) / middle;
+  double p =
+      polynomial(r, -0x1.55b1e471daaddp-3, 0x1.99f951aac2647p-3, -0x1.fffff815eef03p-3, 0x1.555551dbfc1ddp-2, -0.5);
+  double log = -(fma(ln2<double>, exponent, ln_of_middles[interval]) + fma(r * p, r, r));
 
-  near = middle(log), r = (log - near) / near;
-  double root = sqrt(all(near))[0] * polynomial(r, {0x1.c07909e448b69p-6, -0x1.4036cad71ed67p-5, 0x1.fffff941190dp-5,
-                                                    -0x1.fffffe05c4ffbp-4, 0.5, 1});
-  double above =
-      polynomial(root, {0x1.00030858a3e1fp+0, 0x1.8e4d27c5ea7c2p+4, 0x1.fc271651a35cdp+6, 0x1.48acb938984efp+7,
-                        0x1.73b9fa8902aacp+6, 0x1.6587c5f919f2cp+5, -0x1.4a4387d25dbbap-1});
-  double below = polynomial(root, {1, 0x1.8e6f1de947e93p+4, 0x1.02df4ff643849p+7, 0x1.91bc57a32a049p+7,
-                                   0x1.85a49e4b657d3p+7, 0x1.d1e6a5778b0d8p+6, 0x1.6f5a7fffc17fbp+5});
-  return float(above * root * (normal ? -sqrt2 : 1) / below);
+  // w = sqrt(middle) sqrt(1 + r) for -ln y = middle (1 + r)
+  middle = sixteenths.middle(sixteenths.of(log));
+  r = (log - middle) / middle;
+  double w = sqrt(all(middle))[0] * polynomial(r, 0x1.c07909e448b69p-6, -0x1.4036cad71ed67p-5, 0x1.fffff941190dp-5,
+                                               -0x1.fffffe05c4ffbp-4, 0.5, 1.0);
+
+  double numerator =
+      polynomial(w, 0x1.00030858a3e1fp+0, 0x1.8e4d27c5ea7c2p+4, 0x1.fc271651a35cdp+6, 0x1.48acb938984efp+7,
+                 0x1.73b9fa8902aacp+6, 0x1.6587c5f919f2cp+5, -0x1.4a4387d25dbbap-1);
+  double denominator = polynomial(w, 1.0, 0x1.8e6f1de947e93p+4, 0x1.02df4ff643849p+7, 0x1.91bc57a32a049p+7,
+                                  0x1.85a49e4b657d3p+7, 0x1.d1e6a5778b0d8p+6, 0x1.6f5a7fffc17fbp+5);
+  return float(numerator * w * (normal ? -sqrt2.head : 1) / denominator);
 }
 
-// In double a table has it for -ln y, whose rest counts too.
+// In double a table has z = erfcinv y as a function of -ln y, whose rest counts too.
 template <bool normal> double tail(double y) {
+  // -ln y = -exponent ln 2 - ln m, for an m next to 1
   auto [m, exponent] = decompose(y);
-  if (m * 0.7 >= 1) {  // so that m is next to 1
+  if (m * 0.7 >= 1) {
     m /= 2;
     ++exponent;
   }
-  double part = -rare_ln(m), whole = -exponent * ln2_head, sum = whole + part;
-  double lost = ((whole - sum) + part) - exponent * ln2_rest, log = sum + lost, log_rest = lost - (log - sum);
-  auto curve = accurate_curve(erfcinv_tail, place<double, 4>(all(log)));
-  double z = curve.head[0], rest = curve.rest[0] + log_rest / (2 * z);
-  if (!normal) return z + rest;
-  double product = z * -sqrt2;
-  return product - (std::fma(z, sqrt2, product) + (z * sqrt2_rest + rest * sqrt2));
+  auto [sum, sum_rest] = fast_two_sum(-exponent * table_ln2<double>.head, -rare_ln(m));
+  auto [log, log_rest] = fast_two_sum(sum, sum_rest - exponent * table_ln2<double>.rest);
+
+  // z^2 is nearly -ln y, so z's slope is 1/(2z).
+  Place<D4> at = {interval_of<tail_intervals>(all(log)), distance_from_middle<ha_fit<double>>(all(log))};
+  auto [heads, rests] = accurate_g(erfcinv_tail, at);
+  double z = heads[0], z_rest = rests[0] + log_rest / (2 * z);
+  if (!normal) return z + z_rest;
+
+  auto [product, product_rest] = two_product(z, sqrt2.head);
+  return -(product + (product_rest + (z * sqrt2.rest + z_rest * sqrt2.head)));
 }
 
 template <class T, bool normal> struct Inverse : Unary<T> {
   using V = Register<T>;
   using M = Mask<T>;
-  using Curves = ::Curves<T, normal>;
-  static constexpr const char* names[] = {"vsErfcInv", "vdErfcInv", "vsCdfNormInv", "vdCdfNormInv"};
-  static constexpr const char* name = names[2 * normal + (sizeof(T) == 8)];
-  static constexpr T least = T(sizeof(T) == 8 ? 0x1.00001p-53 : 0x1.000002p-24), end = normal ? 1 : 2;
-  static constexpr T last = end - end * std::numeric_limits<T>::epsilon() / 2;
+  using Tables = ::Tables<T, normal>;
+  static constexpr const char* names[2][2] = {{"vsErfcInv", "vdErfcInv"}, {"vsCdfNormInv", "vdCdfNormInv"}};
+  static constexpr const char* name = names[normal][sizeof(T) == 8];
 
-  static V argument(V x) { return normal ? x + x : x; }  // of erfcinv
+  // The tables serve from about where 1 - x is no longer 1 to the last number before the upper pole.
+  static constexpr T upper_pole = normal ? 1 : 2;
+  static constexpr T first = T(sizeof(T) == 8 ? 0x1.00001p-53 : 0x1.000002p-24);
+  static constexpr T last = upper_pole - upper_pole * std::numeric_limits<T>::epsilon() / 2;
+
+  template <class U> static U erfcinv_argument(U x) { return normal ? x + x : x; }
+  template <class U> static U factor(U x) { return normal ? erfcinv_argument(x) - 1 : 1 - x; }
+  static V factor_rest(V x, V head) { return normal ? erfcinv_argument(x) - (head + 1) : (1 - head) - x; }
   static V distance(V x) {
-    V y = argument(x);
-    return M(y) < M(all(T(1))) ? y : 2 - y;
+    V y = erfcinv_argument(x);
+    return M(y) < M(all(T(1))) ? y : 2 - y;  // patterns are compared, which raises no flag for a NaN
   }
-  static V factor(V x) { return normal ? argument(x) - 1 : 1 - x; }
-  static V factor_rest(V x, V head) { return normal ? argument(x) - (head + 1) : (1 - head) - x; }
-  static M rare_lanes(V x) { return outside(x, least, last) | M(x); }  // nor is a negative x done
+  static M rare_lanes(V x) { return outside(x, first, last) | M(x); }  // x's sign bit marks the negative ones
 
   int rare(T x, T& y) const {
-    if (std::isnan(x)) return y = x * x, PUX_STATUS_OK;
-    if (x > 0 && x < end) return y = tail<normal>(normal ? x + x : x), PUX_STATUS_OK;
-    if (x == 0 || x == end) return y = (normal ? x + x - 1 : 1 - x) / 0, PUX_STATUS_SINGULARITY;
-    return y = raise_invalid<T>(), PUX_STATUS_DOMAIN;
+    if (std::isnan(x)) {
+      y = x * x;
+      return PUX_STATUS_OK;
+    }
+    if (x > 0 && x < upper_pole) {
+      y = tail<normal>(erfcinv_argument(x));
+      return PUX_STATUS_OK;
+    }
+    if (x == 0 || x == upper_pole) {
+      y = std::copysign(raise_divide_by_zero<T>(), factor(x));
+      return PUX_STATUS_SINGULARITY;
+    }
+    y = raise_invalid<T>();
+    return PUX_STATUS_DOMAIN;
   }
 };
 template <class T> using ErfcInv = Inverse<T, false>;
 template <class T> using CdfNormInv = Inverse<T, true>;
 
-// Largest errors found: 0.501 ulp in float, 0.503 in double.
 template <class F> struct InverseHA : F {
-  using typename F::V, typename F::M, typename F::Curves;
+  using typename F::V, typename F::M, typename F::Tables;
+  using T = typename F::A;
+
+  // Without these bits the factor's head is so short that its rest is exact, and in double so is the heads' product.
+  static constexpr int factor_spare_bits = sizeof(T) == 8 ? 27 : 12, g_spare_bits = sizeof(T) == 8 ? 27 : 0;
 
   M lanes(V x, V& y) const {
-    constexpr bool wide = sizeof(typename F::A) == 8;
-    constexpr int spare = wide ? 27 : 0, factor_spare = wide ? 27 : 12;  // they make the heads' product exact
-    auto [head, rest] = accurate_curve<spare>(Curves::ha, place(Curves::ha, F::distance(x)));
-    V factor = F::factor(x), factor_head = cut<factor_spare>(factor), factor_rest = F::factor_rest(x, factor_head);
-    y = fma(head, factor_head, fma(factor, rest, head * factor_rest));
+    auto [g, g_rest] = accurate_g<g_spare_bits>(Tables::ha, place<ha_fit<T>>(F::distance(x)));
+    V factor = F::factor(x), factor_head = without_last_bits<factor_spare_bits>(factor);
+    // g factor_head + (g_rest factor + g factor_rest)
+    y = fma(g, factor_head, fma(factor, g_rest, g * F::factor_rest(x, factor_head)));
     return F::rare_lanes(x);
   }
 };

@@ -1,37 +1,43 @@
-// erfcinv y/(1 - y) as polynomials, each for a small part of an octave of y. They crowd towards the pole at 0, so that
-// no logarithm is needed. The normal distribution's inverse has the same, times sqrt 2.
+// g(y) = erfcinv y/(1 - y) as polynomials, each for a small part of an octave of y. They crowd towards the pole at 0,
+// so that no logarithm is needed. The normal distribution's inverse has the same, times sqrt 2. The layout is described
+// in layout.h.
 #include <limits>
 #include <string>
 #include <vector>
 
 #include "tables.h"
+#include "vector_math/kernels/inverse_error/layout.h"
 
 Real half_root_pi() { return sqrt(mpfr::const_pi()) / 2; }
 
+// By Newton's method.
 Real erfcinv(const Real& y) {
   Real z = sqrt(-log(y)), step = 1;
-  while (abs(step) > 1e-40) z += step = (erfc(z) - y) * exp(z * z) * half_root_pi();
+  while (abs(step) > 1e-40) {
+    step = (erfc(z) - y) * exp(z * z) * half_root_pi();
+    z += step;
+  }
   return z;
 }
 
-// erfcinv y for y = centre + unit t in powers of t, lowest first, or the same for -ln y. Its slope g in t has the slope
-// g (2 z g - decay).
+// Taylor's series in t of z = erfcinv y for y = centre + unit t or, if `logarithmic`, for -ln y = centre + unit t. It
+// follows from the differential equation z'' = z' (2 z z' - decay), where decay is 0 or, if logarithmic, the unit.
 struct Series {
   static constexpr int terms = 40;
-  std::array<Real, terms> z;
+  std::array<Real, terms> z;  // lowest power first
 
   Series(const Real& centre, const Real& unit, bool logarithmic) {
     const Real y = logarithmic ? exp(-centre) : centre, decay = logarithmic ? unit : Real(0);
-    std::array<Real, terms> g, h;
+    std::array<Real, terms> slope, bracket;  // the series of z' and of 2 z z' - decay
     z[0] = erfcinv(y);
-    g[0] = unit * half_root_pi() * exp(z[0] * z[0]) * (logarithmic ? y : Real(-1));
+    slope[0] = unit * half_root_pi() * exp(z[0] * z[0]) * (logarithmic ? y : Real(-1));
     for (int n = 0; n + 1 < terms; ++n) {
-      z[n + 1] = g[n] / (n + 1);
-      h[n] = n ? Real(0) : -decay;
-      Real slope = 0;
-      for (int k = 0; k <= n; ++k) h[n] += 2 * z[k] * g[n - k];
-      for (int k = 0; k <= n; ++k) slope += h[k] * g[n - k];
-      g[n + 1] = slope / (n + 1);
+      z[n + 1] = slope[n] / (n + 1);
+      bracket[n] = n ? Real(0) : -decay;
+      for (int k = 0; k <= n; ++k) bracket[n] += 2 * z[k] * slope[n - k];
+      Real second_derivative = 0;
+      for (int k = 0; k <= n; ++k) second_derivative += bracket[k] * slope[n - k];
+      slope[n + 1] = second_derivative / (n + 1);
     }
   }
   Real operator()(const Real& t) const {
@@ -41,57 +47,66 @@ struct Series {
   }
 };
 
-// Rows have the number that the end of y's exponent and the first bits behind it make, so every pattern has one. That
-// of y = 1 holds the limit there. Arguments closer to it than 2^-32 don't count for the row before.
-template <class T, int parts, int degree> std::vector<std::array<Real, degree + 1>> curves() {
-  constexpr int octaves = sizeof(T) == 8 ? 64 : 32, one = (octaves - 1) * parts;
-  std::vector<std::array<Real, degree + 1>> all(octaves * parts);
+Real half_width(const Fit& fit) { return ldexp(Real(0.5), -fit.bits); }  // of an interval, in t
+Real octave_start(const Intervals& intervals, int row) { return intervals.start(row & -intervals.per_octave()); }
+
+// All rows of a table. That of y = 1 holds the limit there; arguments closer to it than 2^-32 don't count for the row
+// before. Rows for a y below 2^-digits stay empty.
+template <class T, Fit fit> auto polynomials() {
+  constexpr Intervals intervals = {fit.bits, power_of_two<double>(1 - table_octaves<T>)};
+  constexpr int one = intervals.of(1);
+  std::vector<std::array<Real, fit.degree + 1>> all(intervals.of(2));
   all[one].back() = half_root_pi();
-  for (int row = one - std::numeric_limits<T>::digits * parts; row < one; ++row) {
-    const Real unit = ldexp(Real(1), row / parts - (octaves - 1)), half = Real(1) / (2 * parts);
-    const Real centre = unit * (1 + half * (2 * (row % parts) + 1));
+  for (int row = intervals.of(std::numeric_limits<T>::epsilon() / 2); row < one; ++row) {
+    const Real unit = octave_start(intervals, row), centre = intervals.middle(row), half = half_width(fit);
     Series z(centre, unit, false);
-    auto f = [&](const Real& t) { return z(t) / (1 - centre - unit * t); };
-    all[row] = minimax<degree>(f, -half, row == one - 1 ? half - 0x1p-31 : half, 0);
+    auto g = [&](const Real& t) { return z(t) / (1 - centre - unit * t); };
+    all[row] = minimax<fit.degree>(g, -half, row == one - 1 ? half - 0x1p-31 : half, 0);
   }
   return all;
 }
 
-// An accurate row begins with value and slope, cut to a few bits, and ends with what that took from them.
-template <std::size_t columns, std::size_t n>
-std::array<Real, columns> accurate(const std::array<Real, n>& p, int value_bits, int slope_bits) {
-  std::array<Real, columns> row{leading(value_bits, p[n - 1]), leading(slope_bits, p[n - 2])};
-  std::copy(p.begin(), p.end(), row.begin() + 2);
-  row[n + 1] -= row[0], row[n] -= row[1];
+// A row of high accuracy, filled up to a multiple of four columns.
+template <class T> auto accurate_row(std::array<Real, ha_fit<T>.degree + 1> p) {
+  constexpr int degree = ha_fit<T>.degree, value_bits = sizeof(T) == 4 ? 24 : 26, slope_bits = sizeof(T) == 4 ? 12 : 26;
+  std::array<Real, (first_rest_column + degree) / 4 * 4 + 4> row{};
+  row[value_column] = leading(value_bits, p[degree]);
+  row[slope_column] = leading(slope_bits, p[degree - 1]);
+  p[degree] -= row[value_column];
+  p[degree - 1] -= row[slope_column];
+  std::ranges::copy(p, row.begin() + first_rest_column);
   return row;
 }
 
-template <class T, class Curves, class Row> void write(const std::string& name, const Curves& curves, Row row) {
-  for (bool normal : {false, true})
-    columns<T>(((normal ? "norminv" : "erfcinv") + name).c_str(), int(curves.size()), [&](int j) {
-      auto p = curves[j];
+// The tables of both functions for one accuracy.
+template <class T, Fit fit, class MakeRow> void write(const std::string& suffix, MakeRow make_row) {
+  const auto all = polynomials<T, fit>();
+  for (bool normal : {false, true}) {
+    const std::string name = (sizeof(T) == 4 ? "vs" : "vd") + std::string(normal ? "cdfnorminv" : "erfcinv") + suffix;
+    columns<T>(name.c_str(), int(all.size()), [&](int j) {
+      auto p = all[j];
       if (normal)
         for (Real& c : p) c *= sqrt(Real(2));
-      return row(p);
+      return make_row(p);
     });
+  }
+}
+template <class T> void write_all() {
+  auto plain_row = [](auto p) { return p; };
+  write<T, ha_fit<T>>("_data_ha", accurate_row<T>);
+  write<T, la_fit<T>>("_data_la", plain_row);
+  write<T, ep_fit<T>>("_data_ep", plain_row);
 }
 
 int main() {
   Real::set_default_prec(192);
-  auto plain = [](auto p) { return p; };
-  write<double>("_ha", curves<double, 4, 14>(), [](auto p) { return accurate<20>(p, 26, 26); });
-  write<double>("_la", curves<double, 4, 11>(), plain);
-  write<double>("_ep", curves<double, 16, 3>(), plain);
-  write<float>("f_ha", curves<float, 8, 5>(), [](auto p) { return accurate<8>(p, 24, 12); });
-  write<float>("f_la", curves<float, 8, 3>(), plain);
-  write<float>("f_ep", curves<float, 16, 1>(), plain);
+  write_all<float>();
+  write_all<double>();
 
-  column("ln_sixteenths", 16, [](int j) { return log(1 + Real(2 * j + 1) / 32); });  // of their middles, from 1 to 2
-
-  // erfcinv y itself for -ln y from 32 to 1024, for the tiny y that are left.
-  columns("erfcinv_tail", 36, [](int row) {
-    if (row < 16) return std::array<Real, 20>{};
-    Real unit = ldexp(Real(1), row / 4 + 1);
-    return accurate<20>(minimax<14>(Series(unit * (1.125 + 0.25 * (row % 4)), unit, true), -0.125, 0.125, 0), 26, 26);
+  column("ln_of_middles", sixteenths.per_octave(), [](int j) { return log(Real(sixteenths.middle(j))); });
+  columns("erfcinv_tail", tail_rows, [](int row) {
+    constexpr Fit fit = ha_fit<double>;
+    const Series z(tail_intervals.middle(row), octave_start(tail_intervals, row), true);
+    return accurate_row<double>(minimax<fit.degree>(z, -half_width(fit), half_width(fit), 0));
   });
 }
