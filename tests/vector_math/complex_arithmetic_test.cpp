@@ -147,7 +147,7 @@ TEST(ComplexArithmetic, Div) {
   verify(floats);
 
   auto doubles = operation<PuxComplex16>(
-      "Div", quotient, {.la = 0.51, .ha = 0.51, .ep = 7e-16},
+      "Div", quotient, {.la = 0.51, .ha = 0.51, .ep = 3.1e-16},
       {
           {{{{1, 2}, {3, 4}}}, {{{0.44, 0.08}}}},
           {{{{6, 0}, {3, 0}}}, {{{2, 0}}}},

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr double inf = INFINITY, nan = NAN, pi = 0x1.921fb54442d18p+1, least = 0x1p-1074;
+constexpr double inf = INFINITY, nan = NAN, pi = 0x1.921fb54442d18p+1;
 
 // NaNs that show from which part of an argument they come.
 constexpr double nan_x = -__builtin_nanf("0x111"), nan_y = -__builtin_nanf("0x222");
@@ -101,9 +101,9 @@ template <class C> void verify_per_element(const Function& function, double ulps
   subject.unfitting_flags = unflagged<C>;
   verify(subject);
 }
-void verify_both(const Function& function, double double_ulps = 0.51) {
+void verify_both(const Function& function) {
   verify_per_element<PuxComplex8>(function, 0.501);
-  verify_per_element<PuxComplex16>(function, double_ulps);
+  verify_per_element<PuxComplex16>(function, 0.51);
 }
 
 const Values exponentials = {
@@ -128,14 +128,21 @@ const Values exponentials = {
 };
 
 TEST(ComplexElementary, Exp) {
-  auto floats = subject_of<PuxComplex8>({"Exp", exponential, {-87, 87}, exponentials}, {.la = 4, .ha = 1, .ep = 1});
+  auto floats =
+      subject_of<PuxComplex8>({"Exp", exponential, {-87, 87}, exponentials}, {.la = 2.1, .ha = 0.61, .ep = 6.5e-8});
   // Overflow is reported wherever it begins, but not beside a part that counts as 0.
   floats.listed.push_back({{{{100, 1}}}, {{{INFINITY, INFINITY}}}, PUX_STATUS_OVERFLOW});
   floats.listed.push_back({.x = {{{100, 0x1p-140}}}, .y = {{{INFINITY, 0}}}, .flushing = true});
   verify(floats);
 
-  auto doubles = subject_of<PuxComplex16>({"Exp", exponential, {-708, 708}, exponentials}, {.la = 4, .ha = 1, .ep = 1});
+  auto doubles =
+      subject_of<PuxComplex16>({"Exp", exponential, {-708, 708}, exponentials}, {.la = 2, .ha = 0.51, .ep = 1.2e-16});
   doubles.listed.push_back({{{{710, 1}}}, {{{0x1.57c636cf4f5f8p+1023, inf}}}, PUX_STATUS_OVERFLOW});
+  // The accurate imaginary part is the sum of two terms, each of which is rounded if it's subnormal.
+  doubles.wider_bound = [](auto element) {
+    const auto [x, y] = element.x[0];
+    return element.accuracy == HA && x + std::log(std::abs(y)) < std::log(0x1p-990) ? 1 : 0;
+  };
   doubles.ha_strided_as = "vzExpI";
   doubles.extended_environment[HA] = true;
   // The dense accurate kernel takes the NaN of such an argument from the exported routine: positive, and without a
@@ -170,9 +177,9 @@ TEST(ComplexElementary, Sqrt) {
                            {{{{nan, 1}}}, {{{nan, nan}}}},
                            {{{{1, nan_y}}}, {{{nan_y, nan_y}}}},
                        }};
-  verify(subject_of<PuxComplex8>(function, {.la = 4, .ha = 1, .ep = 1}));
+  verify(subject_of<PuxComplex8>(function, {.la = 2.8, .ha = 0.501, .ep = 1.1e-7}));
   function.range = {-1e300, 1e300};
-  auto doubles = subject_of<PuxComplex16>(function, {.la = 4, .ha = 0.51, .ep = 1});
+  auto doubles = subject_of<PuxComplex16>(function, {.la = 2.5, .ha = 0.501, .ep = 1.8e-16});
   doubles.extended_environment[HA] = true;
   verify(doubles);
 }
@@ -418,17 +425,14 @@ Values logarithms(double pi, double three_quarters) {
   };
 }
 
-// The logarithm of 0 comes without a flag.
-template <class C> void verify_logarithm(const Function& function, Bounds bounds) {
+// On the axes every accuracy is high: within so many units.
+template <class C> void verify_logarithm(const Function& function, Bounds bounds, double on_axes) {
   Subject<C> subject = subject_of<C>(function, bounds);
-  // On the axes every accuracy is high.
-  subject.wider_bound = [](Case<C, 1> element) {
-    const bool on_axis = element.x[0].re == 0 || element.x[0].im == 0;
-    return !on_axis                 ? 0
-           : element.accuracy == EP ? std::numeric_limits<PartOf<C>>::denorm_min()
-           : sizeof(C) == 8         ? 0.85
-                                    : 0.51;
+  subject.wider_bound = [=](Case<C, 1> element) {
+    if (element.x[0].re != 0 && element.x[0].im != 0) return 0.0;
+    return element.accuracy == EP ? 1e-300 : on_axes;  // relative errors count only beyond one unit
   };
+  // The logarithm of 0 comes without a flag.
   subject.unfitting_flags = [](Case<C, 1> element) {
     const auto [re, im] = element.x[0];
     auto zero = [&](auto v) { return element.flushing ? !std::isnormal(v) && std::isfinite(v) : v == 0; };
@@ -445,12 +449,12 @@ TEST(ComplexElementary, Ln) {
   Function function = {"Ln", ln, {-1e30, 1e30}, logarithms(pi, pi * 3 / 4)};
   function.listed.push_back({{{{10, 0}}}, {{{0x1.26bb1bbb55516p+1, 0}}}});
   function.listed.push_back({{{{nan_x, nan_y}}}, {{{nan_y, nan_x}}}});
-  verify_logarithm<PuxComplex8>(function, {.la = 4, .ha = 1, .ep = 1});
+  verify_logarithm<PuxComplex8>(function, {.la = 3.4, .ha = 0.9, .ep = 2.3e-4}, 0.85);
   function.range = {-1e100, 1e100};
   function.listed.push_back({{{{0.6, 0.8}}}, {{{0x1.999999999999ap-56, 0x1.dac670561bb50p-1}}}, 0, true});
   function.listed.push_back({{{{-1, 1e-10}}}, {{{0x1.79ca10c924224p-68, 0x1.921fb5440bd7cp+1}}}, 0, true});
   function.listed.push_back({{{{0x1p+1000, 0x1p+1000}}}, {{{0x1.5abf335603bdbp+9, pi / 4}}}});
-  verify_logarithm<PuxComplex16>(function, {.la = 4, .ha = 1, .ep = 1});
+  verify_logarithm<PuxComplex16>(function, {.la = 3.4, .ha = 0.76, .ep = 2.5e-9}, 0.51);
 }
 
 TEST(ComplexElementary, Log10) {
@@ -490,7 +494,7 @@ template <class C> const Sensitivity<C>& sensitivity(C a, C b) {
   return answer;
 }
 
-// Infinities and NaNs go through those products as they come.
+// Those products may overflow, and take infinities and NaNs as they come.
 template <class C> int flags_of_power(C a, C b) {
   const auto [own, other, modulus] = sensitivity(a, b);
   return own + other < 0x1p+1020 ? 0 : FE_INVALID | FE_OVERFLOW;

@@ -75,7 +75,7 @@ void compare(const std::string& name, auto routine, auto close, std::optional<C>
         if (!layout.dense()) continue;
         ASSERT_EQ(call(x[i], {HA, false, layout, false}).flags & watched_flags, flags) << where();
       }
-      EXPECT_LE(unequal, x.size() / 500) << name;
+      EXPECT_LE(unequal, x.size() / 2000) << name;
     }
 }
 constexpr auto agreeing = [](const auto&, auto got, auto due) { return agree(got, due); };

@@ -1,7 +1,6 @@
 // a + b and a - b of complex elements.
-#include <cmath>
-
 #include "vector_math/kernels/arithmetic/arithmetic.h"
+#include "vector_math/kernels/complex_arithmetic/complex_arithmetic.h"
 
 namespace {
 
@@ -12,6 +11,7 @@ struct Minus {
   template <class V> V operator()(V a, V b) const { return a - b; }
 };
 
+// Enhanced performance reports nothing.
 template <class T, class Operation> struct Unchecked : Binary<T> {
   template <class E> using Lanes = Interleaved<E>;
   using V = typename Interleaved<T>::Register;
@@ -19,17 +19,17 @@ template <class T, class Operation> struct Unchecked : Binary<T> {
   void lanes(V a, V b, V& y) const { y = Operation()(a, b); }
 };
 
+// The other accuracies look at infinite results.
 template <class T, class Operation> struct Checked : Unchecked<T, Operation> {
   using typename Unchecked<T, Operation>::V;
   using M = typename Interleaved<T>::Mask;
 
   M lanes(V a, V b, V& y) const {
     y = Operation()(a, b);
-    return M(abs(y)) == M(V{} + std::numeric_limits<decltype(T::re)>::infinity());
+    return M(abs(y)) == M(all(std::numeric_limits<ElementOf<V>>::infinity()));
   }
   // An infinity that no operand brings is an overflow.
-  int rare(T a, T b, T&) const { return infinite(a) || infinite(b) ? PUX_STATUS_OK : PUX_STATUS_OVERFLOW; }
-  static bool infinite(T x) { return std::isinf(x.re) || std::isinf(x.im); }
+  int rare(T a, T b, T&) const { return has_infinity(a) || has_infinity(b) ? PUX_STATUS_OK : PUX_STATUS_OVERFLOW; }
 };
 
 struct CAdd : Checked<PuxComplex8, Plus> {

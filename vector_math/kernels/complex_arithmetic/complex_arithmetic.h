@@ -1,10 +1,11 @@
-// What the products and quotients of complex elements share: sums of products in vectors, and the elements that vectors
-// leave, which have an infinite, NaN, huge or tiny part.
+// What the arithmetic of complex elements shares: sums of products in lanes, and the elements that the lanes leave,
+// which have an infinite, NaN, huge or tiny part.
 #pragma once
 #include <cmath>
 #include <limits>
 
 #include "vector_math/exports.h"
+#include "vector_math/two_part.h"
 
 inline namespace complex_arithmetic {
 
@@ -24,24 +25,23 @@ template <class V> Product<V> product(Complex<V> a, Complex<V> b) {
   return {{fma(a.re, b.re, -p), fma(a.im, b.re, q)}, {p, q}};
 }
 
-// a b + c d in two parts with some 100 bits, if no factor is tiny(). The plain sum has the right sign of a zero.
+// a b + c d in two parts with some 100 bits, if no factor is tiny(): Ogita, Rump and Oishi's compensated dot product,
+// whose errors are summed exactly too.
 struct Dot {
-  D4 head, rest, plain;
+  D4 head, rest;
+  D4 plain;  // the sum of the rounded products, which has the right sign of a zero
 };
 inline Dot dot(D4 a, D4 b, D4 c, D4 d) {
-  auto sum = [](D4 p, D4 q) -> Pair<D4> {
-    D4 s = p + q, from_q = p - s;
-    return {s, (from_q + q) + (p - (s + from_q))};
-  };
-  D4 p = a * b, q = c * d;
-  auto [large, large_lost] = sum(p, q);
-  auto [small, small_lost] = sum(fma(a, b, -p), fma(c, d, -q));
-  D4 head = large + small;
-  return {head, (small + (large - head)) + (large_lost + small_lost), large};
+  Pair<D4> p = two_product(a, b), q = two_product(c, d);
+  Pair<D4> large = two_sum(p.head, q.head), small = two_sum(p.rest, q.rest);
+  auto [head, lost] = fast_two_sum(large.head, small.head);
+  return {head, lost + (large.rest + small.rest), large.head};
 }
 
-// The lanes with a part that isn't zero but at most 2^-240. One less than its pattern, a zero is the largest unsigned
-// number; with the leading bit changed, such numbers compare as signed ones. Their upper halves are enough to tell.
+// The lanes with a part that isn't zero but at most 2^-240. Above that, a product of four parts is a normal number.
+//
+// One less than its pattern, a zero is the largest unsigned number; with the leading bit changed, such numbers compare
+// as signed ones. Their upper halves are enough to tell.
 inline L4 tiny(Complex<D4> a, Complex<D4> b) {
   auto key = [](D4 x) { return I8(U4(abs(x)) + ((u64(1) << 63) - 1)); };
   auto least = [](I8 p, I8 q) { return p < q ? p : q; };
@@ -50,8 +50,8 @@ inline L4 tiny(Complex<D4> a, Complex<D4> b) {
 }
 
 // The lanes that have an infinite or NaN part.
-template <class V> auto not_finite(Complex<V> z) {
-  constexpr auto most = std::numeric_limits<std::decay_t<decltype(z.re[0])>>::max();
+template <class V> MaskOf<V> not_finite(Complex<V> z) {
+  constexpr auto most = std::numeric_limits<ElementOf<V>>::max();
   return beyond(z.re, most) | beyond(z.im, most);
 }
 
@@ -66,9 +66,8 @@ template <class C> C direction(C z) {
   return {part(z.re), part(z.im)};
 }
 
-// A type that holds the product of any two parts.
-template <class T> struct WiderThan { using type = double; };
-template <> struct WiderThan<double> { using type = __float128; };
+// A type that holds the product of any two T exactly.
+template <class T> using Wider = std::conditional_t<std::is_same_v<T, float>, double, __float128>;
 
 // A subnormal number equals zero if the processor flushes it, but software would compute with it.
 template <class T> T flushed(T x) { return x == 0 ? std::copysign(T(0), x) : x; }
@@ -76,8 +75,7 @@ template <class T> T flushed(T x) { return x == 0 ? std::copysign(T(0), x) : x; 
 // One finite element, rounded once: `formula` takes and returns complex numbers of the wider type.
 template <class C, class Formula> C in_wider_type(C a, C b, Formula formula) {
   using T = decltype(a.re);
-  using Wider = typename WiderThan<T>::type;
-  auto widened = [](C z) { return Complex<Wider>{flushed(z.re), flushed(z.im)}; };
+  auto widened = [](C z) { return Complex<Wider<T>>{flushed(z.re), flushed(z.im)}; };
   auto [re, im] = formula(widened(a), widened(b));
   return {flushed(T(re)), flushed(T(im))};
 }

@@ -1,10 +1,11 @@
-// a/b of complex elements.
+// a/b = a conj(b)/|b|^2 of complex elements.
+#include "vector_math/estimates.h"
 #include "vector_math/kernels/complex_arithmetic/complex_arithmetic.h"
 #include "vector_math/scalar.h"
 
 namespace {
 
-// Any element. Infinite operands count with their direction.
+// Any element. As in Annex G of the C standard, an infinite operand counts with its direction.
 template <class C> C scalar_quotient(C a, C b) {
   using T = decltype(a.re);
   constexpr T infinity = std::numeric_limits<T>::infinity(), nan = std::numeric_limits<T>::quiet_NaN();
@@ -39,9 +40,9 @@ inline L4 set_aside(Complex<D4>& a, Complex<D4>& b) {
     I8 re = I8(abs(z.re)), im = I8(abs(z.im));
     return re > im ? re : im;
   };
-  I8 b_from_one = I8(_mm256_abs_epi32(__m256i(log_of_size(b) - log(1))));
-  I8 b_extreme = b_from_one > log(0x1p+240) - log(1);        // for |b|^2 in two parts
-  I8 a_huge = log_of_size(a) > log(0x1p+1021) - b_from_one;  // for a b or a/b
+  I8 b_from_one = I8(_mm256_abs_epi32(__m256i(log_of_size(b) - log(1))));  // |log |b||
+  I8 b_extreme = b_from_one > log(0x1p+240) - log(1);                      // the bound of tiny(), and its inverse
+  I8 a_huge = log_of_size(a) > I8(U8(log(0x1p+1021)) - U8(b_from_one));    // a b or a/b could overflow
   L4 rare = tiny(a, b) | (L4(b_extreme | a_huge) < 0);
   if (bits(rare)) [[unlikely]] {
     a = select(rare, Complex<D4>{}, a);
@@ -50,7 +51,7 @@ inline L4 set_aside(Complex<D4>& a, Complex<D4>& b) {
   return rare;
 }
 
-// Both return the lanes that they can't do. Largest error found: 0.5 ulp.
+// The accurate quotients. Both return the lanes that they can't do. Largest error found: 0.5 ulp.
 inline I8 accurate(Complex<F8> a, Complex<F8> b, Complex<F8>& y) {
   y = in_doubles(a, b, [](auto a, auto b) -> Complex<D4> {
     auto [re, im] = product(a, conjugate(b)).value;
@@ -61,11 +62,17 @@ inline I8 accurate(Complex<F8> a, Complex<F8> b, Complex<F8>& y) {
 }
 inline L4 accurate(Complex<D4> a, Complex<D4> b, Complex<D4>& y) {
   L4 rare = set_aside(a, b);
-  D4 p = b.re * b.re, q = b.im * b.im, norm = p + q, from_q = p - norm;
-  D4 norm_rest = (fma(b.re, b.re, -p) + fma(b.im, b.im, -q)) + ((q + from_q) + (p - (from_q + norm)));
-  D4 inverse = 1.0 / norm, missing = inverse * fma(-inverse, norm_rest, fma(-norm, inverse, all(1.0)));
+
+  // |b|^2 = norm + norm_rest
+  Pair<D4> p = two_product(b.re, b.re), q = two_product(b.im, b.im);
+  auto [norm, lost] = two_sum(p.head, q.head);
+  D4 norm_rest = (p.rest + q.rest) + lost;
+
+  // 1/|b|^2 = inverse + inverse_rest, by a step of Newton's method.
+  D4 inverse = 1.0 / norm, inverse_rest = inverse * fma(-inverse, norm_rest, fma(-norm, inverse, all(1.0)));
+
   auto over_norm = [&](Dot x) {
-    D4 part = fma(inverse, x.head, fma(inverse, x.rest, x.head * missing));
+    D4 part = fma(inverse, x.head, fma(inverse, x.rest, x.head * inverse_rest));
     return part == 0 ? x.plain : part;
   };
   y = {over_norm(dot(a.re, b.re, a.im, b.im)), over_norm(dot(a.im, b.re, -a.re, b.im))};
@@ -85,14 +92,16 @@ template <class T> struct Div : Binary<T> {
   }
 };
 
-// Largest error found: 3.1e-4 of the quotient's size. Where a step could leave the range of floats, the accurate way is
-// taken.
+// In single precision, with the processor's estimate of 1/|b|^2. Largest error found: 3.2e-4 of the quotient's modulus.
 struct CDivEP : Div<PuxComplex8> {
   I8 lanes(C a, C b, C& y) const {
     F8 re = a.im * b.im + a.re * b.re, im = a.im * b.re - a.re * b.im, norm = b.re * b.re + b.im * b.im;
-    F8 inverse = _mm256_rcp_ps(norm);  // the processor's estimate, to some 11 bits
+    F8 inverse = estimated_inverse(norm);
     y = {re * inverse, im * inverse};
-    return (outside(norm, 0x1p-100f, 0x1p+125f) | outside(max(abs(re), abs(im)), 0x1p-100f, 0x1p+127f)) < 0;
+
+    // From `least` on a sum loses nothing to a product that underflows. The estimate needs a normal inverse.
+    constexpr float least = 0x1p-100f, largest_norm = 0x1p+125f, largest_numerator = 0x1p+127f;
+    return (outside(norm, least, largest_norm) | outside(max(abs(re), abs(im)), least, largest_numerator)) < 0;
   }
   static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(C a, C b, C& y) const { return accurate(a, b, y); }
@@ -100,24 +109,26 @@ struct CDivEP : Div<PuxComplex8> {
 };
 
 // The strided kernel forms its numerators in double precision, where no product is rounded.
-struct CDivIEP : CDivEP {
+struct StridedCDivEP : CDivEP {
   I8 lanes(C a, C b, C& y) const {
     y = in_doubles(a, b, [](auto a, auto b) -> Complex<D4> {
       auto [re, im] = product(a, conjugate(b)).value;
       D4 inverse = _mm256_cvtps_pd(_mm_rcp_ps(_mm256_cvtpd_ps(fma(b.re, b.re, b.im * b.im))));
       return {re * inverse, im * inverse};
     });
-    // The estimate is infinite for a tiny |b|^2, and may be 0 from about 2^126 on.
-    return not_finite(y) | beyond(max(abs(b.re), abs(b.im)), 0x1.6p+62f);
+    // The estimate is infinite for a tiny |b|^2, and may be 0 from just below 2^126 on.
+    constexpr float largest_part = 0x1.6p+62f;
+    return not_finite(y) | beyond(max(abs(b.re), abs(b.im)), largest_part);
   }
 };
 
-// Largest error found: 2.1e-16 of the quotient's size.
+// The numerators take back what their products lose. Largest relative error: 3.1e-16.
 struct ZDivEP : Div<PuxComplex16> {
   L4 lanes(C a, C b, C& y) const {
+    // a b + c d
     auto sum = [](D4 a, D4 b, D4 c, D4 d) {
-      D4 p = a * b, q = c * d;
-      return (p + q) + (fma(a, b, -p) + fma(c, d, -q));
+      Pair<D4> p = two_product(a, b), q = two_product(c, d);
+      return (p.head + q.head) + (p.rest + q.rest);
     };
     L4 rare = set_aside(a, b);
     D4 norm = fma(b.re, b.re, b.im * b.im), inverse = 1.0 / norm;
@@ -130,7 +141,7 @@ struct ZDivEP : Div<PuxComplex16> {
 }  // namespace
 
 PUX_BINARY(cDiv, L9HAynn, Div<PuxComplex8>)
-PUX_BINARY_FORMS(cDiv, L9EPnnn, CDivEP, CDivIEP)
+PUX_BINARY_FORMS(cDiv, L9EPnnn, CDivEP, StridedCDivEP)
 PUX_RECORD(c, Div, L9HAynn, L9HAynn, L9EPnnn, 5.867, 5.867, 1.804)
 
 PUX_BINARY(zDiv, L9LAynn, Div<PuxComplex16>)

@@ -7,18 +7,18 @@ Real reciprocal(int j, int bits) { return ldexp(rint(ldexp(Real(64) / (64 + j), 
 int main() {
   Real::set_default_prec(256);
 
-  // -ln c in two parts, of which the first joins whole octaves exactly, and c.
-  columns<float>("ln_of_norm_f", 65, [](int j) {
+  // -ln c in two parts, and c. The heads are so short that their sums with multiples of ln 2 are exact.
+  columns<float>("vcln_data", 65, [](int j) {
     Real c = reciprocal(j, 8), ln = -log(c), head = ldexp(floor(ldexp(ln, 14)), -14);
     return std::array<Real, 4>{head, ln - head, c, 0};
   });
-  columns("ln_of_norm", 65, [](int j) {
+  columns("vzln_data", 65, [](int j) {
     Real c = reciprocal(j, 11), ln = -log(c), head = ldexp(rint(ldexp(ln, 42)), -42);
     return std::array<Real, 4>{head, ln - head, c, 0};
   });
 
   // For enhanced performance: ln c and 1/c for c = 1 + j/256.
-  columns("ln_of_norm_ep", 257, [](int j) {
+  columns("vzln_data_ep", 257, [](int j) {
     Real c = 1 + Real(j) / 256;
     return std::array<Real, 2>{log(c), 1 / c};
   });

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <numbers>
 
 #include "qor/pux_complex.h"
 #include "qor/pux_extended.h"
+#include "vector_math/constants.h"
 #include "vector_math/exports.h"
 #include "vector_math/scalar.h"
 
@@ -38,6 +38,8 @@ template <class C> C with_underflow(C z) {
     raise_underflow<T>();
   return z;
 }
+
+// A result in extended precision, with each part rounded once.
 inline PuxComplex16 rounded(long double re, long double im) {
   return with_underflow(PuxComplex16{double(re), double(im)});
 }

@@ -1,9 +1,12 @@
-// The hyperbolic functions of complex numbers, and the trigonometric ones, which are the same of iz.
+// The hyperbolic functions of complex numbers, and the trigonometric ones, which are the same rotated by 90 degrees:
+//   cos z = cosh iz,   sin z = -i sinh iz,   tan z = -i tanh iz.
+// Largest errors found: 0.5 ulp for floats, 0.501 for doubles.
 #include "vector_math/kernels/complex_elementary/exponential_pairs.h"
+#include "vector_math/kernels/complex_elementary/per_element.h"
 
 namespace {
 
-// The cosine and sine clear the sign of a NaN that they would negate.
+// -x for the cosine and the sine, which clear the sign of a NaN where they would negate it.
 double minus(double x) { return std::isnan(x) ? std::fabs(x) : -x; }
 
 }  // namespace

@@ -1,54 +1,24 @@
-// Exponentials, sines and cosines in two parts.
+// Exponentials, sines and cosines, in extended precision and in pairs.
 #pragma once
-#include "exponential_tables.h"
 #include "vector_math/kernels/complex_elementary/pairs.h"
+#include "vector_math/kernels/exponential/exponential.h"
 #include "vector_math/kernels/trigonometric/dsine.h"
 
 inline namespace complex_elementary {
 
-// A sine and a cosine, as numbers in extended precision or in pairs.
-template <class T> struct Both { T sine, cosine; };
+// Circular or hyperbolic.
+template <class T> struct SineAndCosine { T sine, cosine; };
 
-inline Both<long double> sin_cos(long double x) {
-  Both<long double> y;
-  return qor_pux_kernel_sincosl_scalar(x, &y.sine, &y.cosine), y;
+inline SineAndCosine<long double> sin_cos(long double x) {
+  SineAndCosine<long double> y;
+  qor_pux_kernel_sincosl_scalar(x, &y.sine, &y.cosine);
+  return y;
 }
-inline Both<long double> sinh_cosh(long double x) {
-  Both<long double> y;
-  return qor_pux_kernel_sinhcoshl_scalar(x, &y.sine, &y.cosine), y;
+inline SineAndCosine<long double> sinh_cosh(long double x) {
+  SineAndCosine<long double> y;
+  qor_pux_kernel_sinhcoshl_scalar(x, &y.sine, &y.cosine);
+  return y;
 }
-
-// What remains of an argument near a point, in two parts, with its sine less itself and its cosine less 1.
-struct Remainder {
-  D4 r, rest, sine, cosine;
-
-  // f(a + r) for any function f like these, from its value and slope at a.
-  Pair<D4> beyond(Pair<D4> value, Pair<D4> slope) const {
-    D4 sum = fma(slope.head, r, value.head), lost = fma(slope.head, r, value.head - sum);
-    return fast_two_sum(sum,
-                        lost + (fma(slope.head, rest + sine, fma(value.head, cosine, value.rest)) + slope.rest * r));
-  }
-};
-
-// x as a multiple of ln 2/64, whose number stands in the low bits of `steps`, and a remainder.
-struct Octaves {
-  D4 steps;
-  Remainder remainder;
-
-  explicit Octaves(D4 x) : steps(fma(x, all(0x1.71547652b82fep+6), all(to_integer))) {
-    D4 n = steps - to_integer, first = fma(-n, all(0x1.62e42fefap-7), x);
-    D4 r = fma(-n, all(0x1.cf79abc9e3b3ap-46), first), square = r * r;
-    remainder = {r, fma(-n, all(0x1.cf79abc9e3b3ap-46), first - r),
-                 r * square * polynomial(square, 1.0 / 5040, 1.0 / 120, 1.0 / 6),
-                 square * polynomial(square, 1.0 / 720, 1.0 / 24, 1.0 / 2)};
-  }
-  // 2^(steps/64 - 1)
-  static Pair<D4> half_power(L4 steps) {
-    auto [head, rest] = rows(exp2_64, steps & 63);
-    D4 scale = D4(((U4(steps) >> 6) + 1022) << 52);
-    return {head * scale, rest * scale};
-  }
-};
 
 // Up to here e^-x times a moderate sine is a normal number, and so is the last bit of that product in two parts.
 constexpr double largest_exponent = 512;
@@ -58,29 +28,77 @@ inline L4 beyond_exponentials(Complex<D4> z, double largest_x = largest_exponent
   return extreme(z.re, {moderate.least, largest_x}) | extreme(z.im, {moderate.least, few_steps});
 }
 
+// The distance r from a table's point a to an argument. All of these functions have the addition theorem
+//   f(a + r) = f(a) C(r) + f'(a) S(r),
+// with sin and cos, or sinh and cosh, for S and C.
+struct Offset {
+  Pair<D4> r;
+  D4 odd_terms, even_terms;  // S(r) - r and C(r) - 1
+
+  // f(a + r) = (f(a) + f'(a) r) + f'(a) (S(r) - r) + f(a) (C(r) - 1)
+  Pair<D4> add_to(Pair<D4> value, Pair<D4> slope) const {
+    D4 linear = fma(slope.head, r.head, value.head), lost = fma(slope.head, r.head, value.head - linear);
+    D4 small = fma(slope.head, r.rest + odd_terms, fma(value.head, even_terms, value.rest)) + slope.rest * r.head;
+    return fast_two_sum(linear, lost + small);
+  }
+};
+
+// Cody and Waite's parts of ln 2/64. The head has 36 bits, so its products with any number of steps are exact.
+constexpr Pair<double> ln2_over_64 = {0x1.62e42fefap-7, 0x1.cf79abc9e3b3ap-46};
+
+// x = n ln 2/64 + r
+struct ExponentReduction {
+  L4 n;  // in the low bits
+  Offset offset;
+};
+inline ExponentReduction reduce_exponent(D4 x) {
+  D4 shifted = fma(x, all(64 * log2_e<double>), all(to_integer)), n = shifted - to_integer;
+  D4 first = fma(-n, all(ln2_over_64.head), x), r = fma(-n, all(ln2_over_64.rest), first);
+  D4 r_rest = fma(-n, all(ln2_over_64.rest), first - r), square = r * r;
+
+  // Taylor's series.
+  D4 odd_terms = r * square * polynomial(square, 1.0 / 5040, 1.0 / 120, 1.0 / 6);
+  D4 even_terms = square * polynomial(square, 1.0 / 720, 1.0 / 24, 1.0 / 2);
+  return {L4(shifted), {{r, r_rest}, odd_terms, even_terms}};
+}
+
+// 2^(n/64 + more), for n in the low bits.
+inline Pair<D4> exp2_steps(L4 n, int more = 0) {
+  auto [head, rest] = rows(exp2_64, n & 63);
+  D4 scale = D4(((U4(n) >> 6) + (Format<double>::max_exponent + more)) << Format<double>::fraction_bits);
+  return {head * scale, rest * scale};
+}
+
 inline Pair<D4> exp(D4 x) {
-  Octaves octaves(x);
-  Pair<D4> power = Octaves::half_power(L4(octaves.steps)) * 2;
-  return octaves.remainder.beyond(power, power);
+  auto [n, offset] = reduce_exponent(x);
+  Pair<D4> power = exp2_steps(n);
+  return offset.add_to(power, power);
 }
 
-inline Both<Pair<D4>> sinh_cosh(D4 x) {
-  Octaves octaves(abs(x));
-  Pair<D4> up = Octaves::half_power(L4(octaves.steps)), down = Octaves::half_power(-L4(octaves.steps));
+inline SineAndCosine<Pair<D4>> sinh_cosh(D4 x) {
+  auto [n, offset] = reduce_exponent(abs(x));
+  // sinh a and cosh a are e^a/2 -+ e^-a/2.
+  Pair<D4> up = exp2_steps(n, -1), down = exp2_steps(-n, -1);
   Pair<D4> sinh = up - down, cosh = up + down;
-  return {times_sign(octaves.remainder.beyond(sinh, cosh), x), octaves.remainder.beyond(cosh, sinh)};
+  return {times_sign(offset.add_to(sinh, cosh), x), offset.add_to(cosh, sinh)};
 }
 
-// From the nearest 1/512 turn.
-inline Both<Pair<D4>> sin_cos(D4 x) {
-  auto [steps, r, rest] = near_steps(abs(x));
+// |x| = n pi/256 + r
+inline SineAndCosine<Pair<D4>> sin_cos(D4 x) {
+  auto [n, r, r_rest] = near_steps(abs(x));
+
+  // Taylor's series.
   D4 square = r * r;
-  Remainder remainder = {r, rest, r * square * polynomial(square, -1.0 / 5040, 1.0 / 120, -1.0 / 6),
-                         fma(-r, rest, square * polynomial(square, -1.0 / 720, 1.0 / 24, -1.0 / 2))};
-  auto [slope_rest, slope, sine, sine_rest] = rows(sine_512, L4(steps) & 511);
-  auto [bend_rest, bend, cosine, cosine_rest] = rows(sine_512 + 128, L4(steps) & 511);
-  Pair<D4> sin = {sine, sine_rest}, cos = {cosine, cosine_rest};
-  return {times_sign(remainder.beyond(sin, cos), x), remainder.beyond(cos, -sin)};
+  D4 odd_terms = r * square * polynomial(square, -1.0 / 5040, 1.0 / 120, -1.0 / 6);
+  D4 even_terms = fma(-r, r_rest, square * polynomial(square, -1.0 / 720, 1.0 / 24, -1.0 / 2));
+  Offset offset = {{r, r_rest}, odd_terms, even_terms};
+
+  auto sine_after = [n](int quarter_turns) -> Pair<D4> {
+    D4Columns row = rows(sine_512 + 128 * quarter_turns, L4(n) & 511);
+    return {row.third, row.fourth};
+  };
+  Pair<D4> sin = sine_after(0), cos = sine_after(1);
+  return {times_sign(offset.add_to(sin, cos), x), offset.add_to(cos, -sin)};
 }
 
 }  // namespace complex_elementary

@@ -1,28 +1,33 @@
-// The logarithms of single complex numbers, and powers.
+// The decimal logarithm and powers of complex numbers, and the natural logarithm of a single one.
 #include "vector_math/kernels/complex_elementary/exponential_pairs.h"
 #include "vector_math/kernels/complex_elementary/logarithm_pairs.h"
+#include "vector_math/kernels/complex_elementary/per_element.h"
 
 namespace {
 
-// x^2 without its rounding error, and this error.
-struct Square {
-  long double value, error;
-  explicit Square(long double x) : value(x * x) {
-    const long double shifted = x * 0x1.00000001p+33L, head = shifted - (shifted - x), rest = x - head;
-    error = ((head * head - value) + (rest + rest) * head) + rest * rest;
-  }
-};
+// x^2 and what its rounding loses, by Dekker's product.
+Pair<long double> exact_square(long double x) {
+  const auto [head, rest] = veltkamp_split<long double, 31>(x);
+  const long double square = x * x;
+  return {square, ((head * head - square) + (rest + rest) * head) + rest * rest};
+}
 
-// ln(x^2 + y^2). Where this is small, so is x^2 + y^2 - 1, and all its bits are needed.
+// ln(x^2 + y^2)
 long double log_of_norm(long double x, long double y) {
   if (std::isinf(x) || std::isinf(y)) return infinity;
   if (std::isnan(x) || std::isnan(y)) return std::isnan(y) ? y : x;
-  const auto [small, large] = std::minmax({std::fabs(x), std::fabs(y)});
-  const Square p(large), q(small);
-  const long double sum = p.value + q.value;
-  if (std::fabs(sum - 1) > 0.03) return qor_pux_kernel_logl_scalar(sum);
-  const long double added = sum - p.value, error = (p.value - (sum - added)) + (q.value - added);
-  return qor_pux_kernel_log1pl_scalar((sum - 1) + ((p.error + q.error) + error));
+  const Pair<long double> p = exact_square(x), q = exact_square(y);
+  const auto [norm, lost] = two_sum(p.head, q.head);
+
+  // Where x^2 + y^2 - 1 loses five bits or more, it takes back what the roundings have lost.
+  constexpr double cancellation = 0.03;
+  if (std::fabs(norm - 1) > cancellation) return qor_pux_kernel_logl_scalar(norm);
+  return qor_pux_kernel_log1pl_scalar((norm - 1) + ((p.rest + q.rest) + lost));
+}
+
+// arg(x + iy). Of two NaNs it gives y.
+long double angle_of(long double x, long double y) {
+  return std::isnan(y) ? y : std::isnan(x) ? x : qor_pux_kernel_atan2l_scalar(y, x);
 }
 
 // a b, with each of the four products rounded.
@@ -32,28 +37,27 @@ template <class C> C times(C a, C b) { return {a.re * b.re - a.im * b.im, a.re *
 
 PuxComplex16 qor_pux_kernel_clog_scalar(PuxComplex16 z) {
   const auto [x, y] = extended(z);
-  return rounded(0.5L * log_of_norm(x, y), std::isnan(x) ? x : std::isnan(y) ? y : qor_pux_kernel_atan2l_scalar(y, x));
+  return rounded(0.5L * log_of_norm(x, y), std::isnan(x) ? x : angle_of(x, y));
 }
 
 PuxComplex16 qor_pux_kernel_clog10_scalar(PuxComplex16 z) {
   const auto [x, y] = extended(z);
   if (x == 0 && y == 0) raise_divide_by_zero<double>();
-  const long double angle = std::isnan(y) ? y : std::isnan(x) ? x : qor_pux_kernel_atan2l_scalar(y, x);
-  return rounded((0.5L * log_of_norm(x, y)) * std::numbers::log10e_v<long double>,
-                 angle * std::numbers::log10e_v<long double>);
+  return rounded((0.5L * log_of_norm(x, y)) * log10_e<long double>, angle_of(x, y) * log10_e<long double>);
 }
 
-// exp(b ln a).
+// exp(b ln a), where the logarithm and the product are doubles: their roundings cost some |b ln a| ulp of the modulus.
 PuxComplex16 qor_pux_kernel_cpow_scalar(PuxComplex16 a, PuxComplex16 b) {
   return qor_pux_kernel_cexp_scalar(times(b, qor_pux_kernel_clog_scalar(a)));
 }
 
 namespace {
 
+// Largest errors found: 0.5 ulp for floats, 0.501 for doubles.
 Unrounded log10_in_pairs(Complex<D4> z) {
-  const Pair<D4> factor = {all(0x1.bcb7b1526e50ep-2), all(0x1.95355baaafad3p-57)};
-  auto [size, angle, rare] = ln(z);
-  return {size * factor, angle * factor, rare};
+  const Pair<D4> factor = {all(log10_e<double>), all(log10_e_rest<double>)};
+  auto [log, angle, rare] = ln(z);
+  return {log * factor, angle * factor, rare};
 }
 
 // The logarithm and its product with the exponent are rounded like those of the scalar routine.
@@ -64,8 +68,8 @@ Unrounded pow_in_pairs(Complex<D4> a, Complex<D4> b) {
   rare |= beyond_exponentials(product);
   auto [x, y] = harmless(product, rare);
   auto [sin, cos] = sin_cos(y);
-  Pair<D4> power = exp(x);
-  return {power * cos, power * sin, rare};
+  Pair<D4> modulus = exp(x);
+  return {modulus * cos, modulus * sin, rare};
 }
 
 template <class T> struct Pow : PerElement<Binary<T>> {

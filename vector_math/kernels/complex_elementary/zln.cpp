@@ -1,72 +1,85 @@
-// ln z = ln |z| + i arg z of complex doubles.
+// ln z = ln(x^2 + y^2)/2 + i atan2(y, x) of complex doubles.
 #include "complex_logarithm_tables.h"
 #include "vector_math/kernels/complex_elementary/logarithm_pairs.h"
 #include "vector_math/kernels/inverse_trigonometric/datan2.h"
-#include "vector_math/two_part.h"
 
 namespace {
 
-// |z|^2 as the sum of two squares. Their roots are taken apart into numbers of 26 bits, which have exact products.
-class Norm {
-  struct Parts {
-    D4 whole, head, rest;
-    explicit Parts(D4 x) : whole(x), head(D4(L4(x) >> 27 << 27)), rest(x - head) {}
-  };
-  Parts large_, small_;
-  D4 heads_ = fma(large_.head, large_.head, small_.head* small_.head);  // the heads' squares, and what rounding took
-  D4 heads_rest_ = fma(small_.head, small_.head, fma(large_.head, large_.head, -heads_));
+// v = head + rest. Heads have 26 bits, and so have exact products.
+struct Split {
+  D4 whole, head, rest;
+  explicit Split(D4 v) : whole(v), head(without_last_bits<27>(v)), rest(v - head) {}
 
- public:
-  explicit Norm(Complex<D4> z) : large_(max(abs(z.re), abs(z.im))), small_(min(abs(z.re), abs(z.im))) {}
+  // v^2 - head^2 = rest (v + head), rounded.
+  D4 square_beyond_head() const { return fma(rest, whole, rest * head); }
 
-  D4 rounded() const { return fma(small_.whole, small_.whole, large_.whole * large_.whole); }
-
-  // In two parts.
-  Pair<D4> value() const {
-    auto others = [](const Parts& x) { return fma(x.rest, x.whole, x.rest * x.head); };
-    D4 of_large = others(large_), first = heads_ + of_large, of_small = others(small_), sum = first + of_small;
-    return {sum, heads_rest_ + ((of_large - (first - heads_)) + (of_small - (sum - first)))};
-  }
-
-  // Whether it's between 15/16 and 17/16, or nearly so.
-  L4 near_one() const {
-    D4 x = large_.whole, y = small_.whole;
-    return (x > 0x1.5e8add236a58fp-1) & (x <= 0x1.07e0f66afed07p+0) & (abs(fma(y, y, fma(x, x, all(-1.0)))) <= 0.0625);
-  }
-  // Then this is less one, in two parts.
-  Pair<D4> beyond_one() const {
-    auto others = [](const Parts& x) -> Pair<D4> {
-      Parts rest(x.rest);
-      D4 a = 2 * (rest.head * x.head), b = fma(rest.head, rest.head, 2 * (rest.rest * x.head)), sum = a + b;
-      return {sum, (b + (a - sum)) + fma(rest.rest, rest.rest, 2 * (rest.rest * rest.head))};
-    };
-    auto [of_large, of_large_rest] = others(large_);
-    auto [of_small, of_small_rest] = others(small_);
-    auto [first, first_lost] = two_sum(heads_ - 1, heads_rest_);
-    auto [second, second_lost] = two_sum(first, of_large);
-    auto [sum, lost] = two_sum(second, of_small);
-    return {sum, of_small_rest + (of_large_rest + (lost + (second_lost + first_lost)))};
+  // The same in two parts, from another split of the rest into p + q: 2 p head + (p^2 + 2 q head) + (q^2 + 2 q p).
+  Pair<D4> accurate_square_beyond_head() const {
+    const Split second(rest);
+    D4 p = second.head, q = second.rest;
+    auto [sum, lost] = fast_two_sum(2 * (p * head), fma(p, p, 2 * (q * head)));
+    return {sum, lost + fma(q, q, 2 * (q * p))};
   }
 };
 
-// A positive normal number as 2^exponent fraction.
-D4 exponent(D4 x) { return D4(U4(x) >> 52 | U4(all(0x1p52))) - (0x1p52 + 1023); }
-D4 fraction(D4 x) { return D4((L4(x) & 0xfffffffffffff) | L4(all(1.0))); }
+// x^2 + y^2, as a^2 + b^2 with a >= b >= 0.
+class Norm {
+ public:
+  explicit Norm(Complex<D4> z)
+      : a_(max(abs(z.re), abs(z.im))),
+        b_(min(abs(z.re), abs(z.im))),
+        of_heads_(fast_two_sum(a_.head * a_.head, b_.head * b_.head)) {}
 
-// Each accuracy has polynomials for the logarithm of a norm, near one and elsewhere.
+  D4 rounded() const { return fma(b_.whole, b_.whole, a_.whole * a_.whole); }
+
+  Pair<D4> in_two_parts() const {
+    auto [with_a, first_lost] = fast_two_sum(of_heads_.head, a_.square_beyond_head());
+    auto [sum, second_lost] = fast_two_sum(with_a, b_.square_beyond_head());
+    return {sum, of_heads_.rest + (first_lost + second_lost)};
+  }
+
+  // Whether it's within 1/16 of 1. That takes an a between these bounds.
+  L4 near_one() const {
+    constexpr double least_a = 0x1.5e8add236a58fp-1, largest_a = 0x1.07e0f66afed07p+0;  // sqrt(15/32), sqrt(17/16)
+    D4 a = a_.whole, b = b_.whole;
+    return (a > least_a) & (a <= largest_a) & (abs(fma(b, b, fma(a, a, all(-1.0)))) <= 1.0 / 16);
+  }
+
+  // Near 1, the norm less 1. The first difference is exact, and the three sums keep what they lose.
+  Pair<D4> minus_one() const {
+    Pair<D4> of_a = a_.accurate_square_beyond_head(), of_b = b_.accurate_square_beyond_head();
+    auto [first, first_lost] = two_sum(of_heads_.head - 1, of_heads_.rest);
+    auto [second, second_lost] = two_sum(first, of_a.head);
+    auto [sum, third_lost] = two_sum(second, of_b.head);
+    return {sum, of_b.rest + (of_a.rest + (third_lost + (second_lost + first_lost)))};
+  }
+
+ private:
+  Split a_, b_;
+  Pair<D4> of_heads_;  // the sum of their squares
+};
+
+// The k of a positive normal number 2^k m, m from 1 to 2.
+D4 exponent_of(D4 x) {
+  return plus_2_to_52(U4(x) >> Format<double>::fraction_bits) - (0x1p52 + Format<double>::max_exponent);
+}
+
+// Each accuracy has a method for the angle, and for the logarithms of norms near 1 and far from it.
 template <class Method> struct Ln : Unary<PuxComplex16> {
   using Environment = MixedEnvironment;
-  using Angle = typename Method::Angle;
+  static constexpr SizeRange sizes = {0x1p-500, 0x1.fffffffffffffp+499};  // the squares are normal numbers
 
   L4 lanes(Complex<D4> z, Complex<D4>& y) const {
-    L4 rare = either_outside(z.im, z.re, least, most);
+    L4 rare = either_outside(z.im, z.re, sizes.least, sizes.most);
     z = harmless(z, rare);
     Norm norm(z);
+
+    // ln(1 + d + rest) = d + d^2 Q(d) + rest
     L4 near_one = norm.near_one();
-    auto [beyond_one, rest] = norm.beyond_one();
-    D4 d = only(near_one, beyond_one);  // powers of a large number would overflow
-    y.re = 0.5 * (near_one ? d + fma(d * d, Method::near_one(d), rest) : Method::any(norm));
-    Angle().lanes(z.im, z.re, y.im);
+    Pair<D4> minus_one = norm.minus_one();
+    D4 d = only(near_one, minus_one.head);  // powers of a large number would overflow
+    y.re = 0.5 * (near_one ? d + fma(d * d, Method::Q(d), minus_one.rest) : Method::far_from_one(norm));
+    typename Method::Atan2().lanes(z.im, z.re, y.im);
 
     // Flushing takes the second part from a tiny number in two parts. Only then is this product 0.
     return rare | ((near_one ? d : Method::least_in_two_parts(norm, y.im)) * 0x1p-64 == 0);
@@ -75,67 +88,82 @@ template <class Method> struct Ln : Unary<PuxComplex16> {
   static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(Complex<D4> z, Complex<D4>& y) const { return evaluate<ln_on_axis>(y, z); }
   void rare(PuxComplex16 z, PuxComplex16& y) const { y = qor_pux_kernel_clog_scalar(as_read(z)); }
-
- private:
-  static constexpr double least = 0x1p-500, most = 0x1.fffffffffffffp+499;
 };
 
-template <D4 curve(D4)> struct FromTable {
-  static D4 any(const Norm& norm) {
-    auto [value, value_rest] = norm.value();
-    D4 m = fraction(value), head = (m + 0x1p21) - 0x1p21;
-    D4 scale = D4(U4(all(0x1p1023)) - (U4(value) >> 52 << 52));
-    D4 rest = fma(value_rest, scale, m - head);
-    auto [log, log_rest, reciprocal, unused] = rows(ln_of_norm, L4(m + (0x1p46 + 1)) & 127);
+// Tang's method. A norm is 2^k m, and a short c near 1/m makes c m = 1 + r: the logarithm is
+// k ln 2 - ln c + r + r^2 P(r).
+template <D4 P(D4)> D4 from_table(const Norm& norm) {
+  auto [value, value_rest] = norm.in_two_parts();
+  D4 k = exponent_of(value), m = significand(value);
 
-    D4 large = fma(head, reciprocal, all(-1.0)), r = fma(rest, reciprocal, large), octaves = exponent(value);
-    D4 small = fma(rest, reciprocal, fma(octaves, all(0x1.ef35793c7673p-45), log_rest));
-    return (fma(octaves, all(0x1.62e42fefa38p-1), log) + large) + fma(curve(r), r * r, small);
-  }
-};
+  // The row is 64 (m - 1), rounded: doubles next to 2^46 are multiples of 1/64.
+  auto [log_head, log_rest, c, padding] = rows(vzln_data, L4(m + (0x1p46 + 1)) & 127);
 
-D4 curve_ha(D4 r) {
-  return polynomial(r, -0x1.000b405a2836dp-3, 0x1.249c02481059dp-3, -0x1.555555228b38fp-3, 0x1.9999997b36c81p-3,
-                    -0x1.0000000000262p-2, 0x1.5555555555613p-2, -0.5);
+  // m = head + rest, where the head is a multiple of 2^-31: its product with c is exact.
+  D4 head = (m + 0x1p21) - 0x1p21;
+  D4 two_to_minus_k = D4(U4(all(0x1p1023)) - U4(without_last_bits<Format<double>::fraction_bits>(value)));
+  D4 rest = fma(value_rest, two_to_minus_k, m - head);
+  D4 r_head = fma(head, c, all(-1.0)), r = fma(rest, c, r_head);
+
+  // The heads of ln 2 and ln c are multiples of 2^-42, so k ln 2 - ln c has an exact head.
+  constexpr Pair<double> octave = {0x1.62e42fefa38p-1, 0x1.ef35793c7673p-45};
+  D4 small = fma(rest, c, fma(k, all(octave.rest), log_rest));
+  return (fma(k, all(octave.head), log_head) + r_head) + fma(P(r), r * r, small);
 }
-struct HA : FromTable<curve_ha> {
-  using Angle = DAtan2HA;
-  static D4 least_in_two_parts(const Norm& norm, D4 angle) { return min(norm.rounded(), abs(angle)); }
-  static D4 near_one(D4 d) {
+
+// Largest error found: 0.76 ulp.
+struct HA {
+  using Atan2 = DAtan2HA;
+  static D4 P(D4 r) {
+    return polynomial(r, -0x1.000b405a2836dp-3, 0x1.249c02481059dp-3, -0x1.555555228b38fp-3, 0x1.9999997b36c81p-3,
+                      -0x1.0000000000262p-2, 0x1.5555555555613p-2, -0.5);
+  }
+  static D4 Q(D4 d) {
     return polynomial(d, 0x1.7820e9766e2bp-4, -0x1.9d5cf64c0cd03p-4, 0x1.c71826ba0ddf7p-4, -0x1.fffc27495ce53p-4,
                       0x1.24924a446d63p-3, -0x1.555556314a98ep-3, 0x1.9999999955b1dp-3, -0x1.ffffffffd7e87p-3,
                       0x1.5555555555584p-2, -0x1.0000000000008p-1);
   }
+  static D4 far_from_one(const Norm& norm) { return from_table<P>(norm); }
+  static D4 least_in_two_parts(const Norm& norm, D4 angle) { return min(norm.rounded(), abs(angle)); }
 };
 
-D4 curve_la(D4 r) {
-  return polynomial(r, 0x1.1c14b148dc8dcp-3, -0x1.5538cce361ae5p-3, 0x1.99996a49acec3p-3, -0x1.ffffffd84a062p-3,
-                    0x1.555555554daabp-2, -0x1.ffffffffffffp-2);
-}
-struct LA : FromTable<curve_la> {
-  using Angle = DAtan2LA;
-  static D4 least_in_two_parts(const Norm& norm, D4) { return norm.rounded(); }
-  static D4 near_one(D4 d) {
+// Largest error found: 3.4 ulp.
+struct LA {
+  using Atan2 = DAtan2LA;
+  static D4 P(D4 r) {
+    return polynomial(r, 0x1.1c14b148dc8dcp-3, -0x1.5538cce361ae5p-3, 0x1.99996a49acec3p-3, -0x1.ffffffd84a062p-3,
+                      0x1.555555554daabp-2, -0x1.ffffffffffffp-2);
+  }
+  static D4 Q(D4 d) {
     return polynomial(d, -0x1.9d43ee94fe2fcp-4, 0x1.cac65688071e1p-4, -0x1.fffc5bb8bc335p-4, 0x1.2490ad3e330cbp-3,
                       -0x1.5555561f1e3e6p-3, 0x1.99999a2d22d18p-3, -0x1.ffffffffdc885p-3, 0x1.555555554c16cp-2,
                       -0x1.0000000000007p-1);
   }
+  static D4 far_from_one(const Norm& norm) { return from_table<P>(norm); }
+  static D4 least_in_two_parts(const Norm& norm, D4) { return norm.rounded(); }
 };
 
+// Largest relative error: 2.5e-9.
 struct EP {
-  using Angle = DAtan2EP;
-  static D4 least_in_two_parts(const Norm&, D4) { return all(1.0); }
-  static D4 near_one(D4 d) {
+  using Atan2 = DAtan2EP;
+  static D4 Q(D4 d) {
     return polynomial(d, -0x1.570ed54c3decep-3, 0x1.9b52e67c4d001p-3, -0x1.ffff296d2991fp-3, 0x1.5555025388a5ep-2,
                       -0x1.000000065cc63p-1);
   }
-  // From the nearest c = 1 + j/256. Some bits are set so that halves between two of them go up.
-  static D4 any(const Norm& norm) {
-    D4 value = norm.rounded(), m = fraction(value), up = D4(L4(m) | 0x3ff003ff000003ff), c = (up + 0x1p44) - 0x1p44;
-    auto [log, reciprocal] = rows(ln_of_norm_ep, L4((U4(value) >> 32 & 0xff800) + 0x800) >> 12);
-    D4 r = (m - c) * reciprocal, p = polynomial(r, 0x1.5555856df3d52p-2, -0x1.0000180c4e9adp-1, 0x1.ffffffffff65dp-1);
-    return fma(r, p, fma(all(0x1.62e42fefa39efp-1), exponent(value), log));
+  static D4 far_from_one(const Norm& norm) {
+    // The rounded norm is 2^k m, and m = c (1 + r) with the nearest c = 1 + j/256. Halves go up: for c, which doubles
+    // next to 2^44 round, some low bits of m see to that.
+    constexpr int below_row = Format<double>::fraction_bits - 8;
+    constexpr i64 tie_breaker = 0x3ff000003ff;
+    D4 value = norm.rounded(), m = significand(value), c = (D4(L4(m) | tie_breaker) + 0x1p44) - 0x1p44;
+    U4 j = ((U4(m) & Format<double>::fraction_mask) + (u64(1) << (below_row - 1))) >> below_row;
+    auto [log_c, inverse_c] = rows(vzln_data_ep, L4(j));
+
+    // k ln 2 + ln c + r P(r)
+    D4 r = (m - c) * inverse_c, p = polynomial(r, 0x1.5555856df3d52p-2, -0x1.0000180c4e9adp-1, 0x1.ffffffffff65dp-1);
+    return fma(r, p, fma(all(ln2<double>), exponent_of(value), log_c));
   }
+  static D4 least_in_two_parts(const Norm&, D4) { return all(1.0); }  // it has none
 };
 
 }  // namespace
