@@ -135,6 +135,15 @@ struct ZDivEP : Div<PuxComplex16> {
     y = {inverse * sum(a.re, b.re, a.im, b.im), inverse * sum(a.im, b.re, -a.re, b.im)};
     return rare;
   }
+  // Up to overflow itself a huge a takes the same steps, scaled down.
+  static constexpr bool has_slow_lanes = true;
+  L4 slow_lanes(C a, C b, C& y) const {
+    constexpr double scale = 16;
+    L4 rare = tiny(a, b);
+    rare |= lanes({only(~rare, a.re) / scale, only(~rare, a.im) / scale}, b, y);
+    y = {y.re * scale, y.im * scale};
+    return rare | not_finite(y);
+  }
   void rare(PuxComplex16 a, PuxComplex16 b, PuxComplex16& y) const { y = scalar_quotient(a, b); }
 };
 
