@@ -1,15 +1,11 @@
 // Basic statistics of 20 variables on one thread, beside GSL and plain loops in turns, and on more and more threads.
-#include <benchmark/benchmark.h>
 #include <gsl/gsl_statistics_double.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
-#include <random>
 #include <vector>
 
-#include "core_controls.h"
-#include "qor/ss_entries.h"
+#include "statistics/timing.h"
 
 namespace {
 
@@ -21,12 +17,11 @@ struct Problem {
   std::vector<double> x, results, matrix;
   SSTask task{};
 
-  Problem(i64 n, i64 layout) : n(n), layout(layout), x(p * n), results(11 * p), matrix(p * p) {
-    std::mt19937_64 engine;
-    std::normal_distribution<double> normal(10, 2);
-    for (double& v : x) v = normal(engine);
+  Problem(i64 n, i64 layout) : n(n), layout(layout), x(normal_values(p * n)), results(11 * p), matrix(p * p) {
     task.integer_width = 1;
-    task.dimension = &p, task.observation_count = &this->n, task.observation_storage = &this->layout;
+    task.dimension = &p;
+    task.observation_count = &this->n;
+    task.observation_storage = &this->layout;
     task.observations = x.data();
     double* next = results.data();
     for (auto array : {&SSTask::mean, &SSTask::raw_moment_2, &SSTask::raw_moment_3, &SSTask::raw_moment_4,
@@ -35,7 +30,8 @@ struct Problem {
       task.*array = next;
       next += p;
     }
-    task.covariance = matrix.data(), task.covariance_storage = &form;
+    task.covariance = matrix.data();
+    task.covariance_storage = &form;
   }
   const double* variable(i64 i) const { return x.data() + (layout == SS_STORAGE_ROWS ? i * n : i); }
   i64 stride() const { return layout == SS_STORAGE_ROWS ? 1 : p; }
@@ -71,17 +67,25 @@ struct Problem {
       double sum = 0, c2 = 0, c3 = 0, c4 = 0;
       if (estimates == extremes) {
         double low = a[0], high = a[0];
-        for (i64 k = 0; k < n; ++k) low = std::min(low, a[k * stride()]), high = std::max(high, a[k * stride()]);
-        results[i] = low, results[p + i] = high;
+        for (i64 k = 0; k < n; ++k) {
+          low = std::min(low, a[k * stride()]);
+          high = std::max(high, a[k * stride()]);
+        }
+        results[i] = low;
+        results[p + i] = high;
         continue;
       }
       for (i64 k = 0; k < n; ++k) sum += a[k * stride()];
       mean[i] = sum / double(n);
       for (i64 k = 0; estimates == shape && k < n; ++k) {
         const double d = a[k * stride()] - mean[i];
-        c2 += d * d, c3 += d * d * d, c4 += d * d * d * d;
+        c2 += d * d;
+        c3 += d * d * d;
+        c4 += d * d * d * d;
       }
-      results[p + i] = c2, results[2 * p + i] = c3, results[3 * p + i] = c4;
+      results[p + i] = c2;
+      results[2 * p + i] = c3;
+      results[3 * p + i] = c4;
       for (i64 j = 0; estimates == SS_EST_COVARIANCE && j <= i; ++j) {
         const double* const b = variable(j);
         double c = 0;
@@ -93,20 +97,15 @@ struct Problem {
 };
 
 void beside_others(benchmark::State& state, u64 estimates, u64 method, i64 layout) {
-  using Clock = std::chrono::steady_clock;
-  using Seconds = std::chrono::duration<double>;
   Problem problem(10'000, layout);
   Seconds ours{}, gsl{}, plain{};
   core_set_threads(1);
   for (auto _ : state) {
-    const auto start = Clock::now();
-    problem.ours(estimates, method);
-    const auto first = Clock::now();
-    problem.gsl(estimates);
-    const auto second = Clock::now();
-    problem.plain(estimates);
-    plain += Clock::now() - second, gsl += second - first, ours += first - start;
-    state.SetIterationTime(Seconds(first - start).count());
+    const Seconds once = time_of([&] { problem.ours(estimates, method); });
+    ours += once;
+    gsl += time_of([&] { problem.gsl(estimates); });
+    plain += time_of([&] { problem.plain(estimates); });
+    state.SetIterationTime(once.count());
   }
   state.counters["ns/value"] = ours.count() * 1e9 / double(state.iterations() * problem.x.size());
   state.counters["GSL/ours"] = gsl / ours;

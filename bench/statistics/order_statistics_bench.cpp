@@ -1,30 +1,16 @@
 // Sorting and quantiles on one thread, beside the standard library and GSL in turns.
-#include <benchmark/benchmark.h>
 #include <gsl/gsl_rstat.h>
 #include <gsl/gsl_sort.h>
 #include <gsl/gsl_statistics_double.h>
 
 #include <algorithm>
-#include <chrono>
-#include <random>
 #include <span>
 #include <vector>
 
-#include "core_controls.h"
-#include "qor/ss_entries.h"
 #include "qor/ss_primitives.h"
+#include "statistics/timing.h"
 
 namespace {
-
-using Seconds = std::chrono::duration<double>;
-
-std::vector<double> normal_values(i64 n) {
-  std::mt19937_64 engine;
-  std::normal_distribution<double> normal(10, 2);
-  std::vector<double> values(n);
-  for (double& v : values) v = normal(engine);
-  return values;
-}
 
 // Times `ours` beside two others, each on fresh copies of the same arrays: many short ones, lest the processor learn
 // how they are sorted.
@@ -37,13 +23,15 @@ void beside_others(benchmark::State& state, const Ours& ours, const Std& standar
   core_set_threads(1);
   auto time = [&](const auto& sort) {
     copy = values;
-    const auto start = std::chrono::steady_clock::now();
-    for (i64 i = 0; i < arrays; ++i) sort(std::span(copy.data() + i * n, n));
-    return std::chrono::steady_clock::now() - start;
+    return time_of([&] {
+      for (i64 i = 0; i < arrays; ++i) sort(std::span(copy.data() + i * n, n));
+    });
   };
   for (auto _ : state) {
     const Seconds once = time(ours);
-    our_time += once, std_time += time(standard), gsl_time += time(gsl);
+    our_time += once;
+    std_time += time(standard);
+    gsl_time += time(gsl);
     state.SetIterationTime(once.count());
   }
   state.counters["ns/value"] = our_time.count() * 1e9 / double(state.iterations() * values.size());
@@ -71,8 +59,12 @@ void quantiles(benchmark::State& state) {
   for (i64 i = 0; i < count; ++i) orders[i] = double(i + 1) / double(count + 1);
   SSTask task{};
   task.integer_width = 1;
-  task.dimension = &p, task.observation_count = &n, task.observation_storage = &rows;
-  task.quantile_order_count = &count, task.quantile_orders = orders.data(), task.quantiles = results.data();
+  task.dimension = &p;
+  task.observation_count = &n;
+  task.observation_storage = &rows;
+  task.quantile_order_count = &count;
+  task.quantile_orders = orders.data();
+  task.quantiles = results.data();
   beside_others(
       state,
       [&](auto x) {
@@ -102,8 +94,10 @@ void stream_median(benchmark::State& state) {
         const i64 one = 1, portion = std::min<i64>(x.size(), 1000), rows = SS_STORAGE_ROWS;
         SSTask* task;
         __kivdSSNewTask(&task, &one, &portion, &rows, x.data(), nullptr, nullptr, 1);
-        task->stream_param_count = task->stream_order_count = &one, task->stream_params = &epsilon;
-        task->stream_orders = &order, task->stream_quantiles = &result;
+        task->stream_param_count = task->stream_order_count = &one;
+        task->stream_params = &epsilon;
+        task->stream_orders = &order;
+        task->stream_quantiles = &result;
         for (std::size_t i = 0; i < x.size(); i += portion) {
           task->observations = x.data() + i;
           const bool last = i + portion == x.size();

@@ -1,14 +1,10 @@
 // Robust statistics on one thread, beside GSL and OpenBLAS in turns.
-#include <benchmark/benchmark.h>
 #include <gsl/gsl_statistics_double.h>
 
-#include <chrono>
 #include <cmath>
-#include <random>
 #include <vector>
 
-#include "core_controls.h"
-#include "qor/ss_entries.h"
+#include "statistics/timing.h"
 #include "support/qor_blas.h"
 
 namespace {
@@ -17,27 +13,22 @@ struct Data : SSTask {
   i64 p, n, rows = SS_STORAGE_ROWS, columns = SS_STORAGE_COLUMNS;
   std::vector<double> x;
 
-  Data(i64 p, i64 n) : SSTask{}, p(p), n(n), x(p * n) {
-    std::mt19937_64 engine;
-    std::normal_distribution<double> normal(10, 2);
-    for (double& v : x) v = normal(engine);
+  Data(i64 p, i64 n) : SSTask{}, p(p), n(n), x(normal_values(p * n)) {
     integer_width = 1;
-    dimension = &this->p, observation_count = &this->n, observations = x.data(), observation_storage = &rows;
+    dimension = &this->p;
+    observation_count = &this->n;
+    observations = x.data();
+    observation_storage = &rows;
     core_set_threads(1);
   }
 };
 
 template <class Ours, class Theirs> void beside(benchmark::State& state, const Ours& ours, const Theirs& theirs) {
-  using Seconds = std::chrono::duration<double>;
-  auto time = [](const auto& call) {
-    const auto start = std::chrono::steady_clock::now();
-    call();
-    return Seconds(std::chrono::steady_clock::now() - start);
-  };
   Seconds our_time{}, their_time{};
   for (auto _ : state) {
-    const Seconds once = time(ours);
-    our_time += once, their_time += time(theirs);
+    const Seconds once = time_of(ours);
+    our_time += once;
+    their_time += time_of(theirs);
     state.SetIterationTime(once.count());
   }
   state.counters["peer/ours"] = their_time / our_time;

@@ -13,11 +13,11 @@ namespace {
 
 // How observations are folded into a state, and which orders it then has.
 template <class T> struct Method {
-  void (*fold)(const Observations<T>&, i64 first, i64 end, Orders, State<T>&);
+  SSBasicKernel<T>* fold;
   Orders orders;
 };
 
-template <class T> Method<T> choose_method(u64 method, u32 needs) {
+template <class T> Method<T> choose_method(u64 method, SSBasicNeedMask needs) {
   const int raw = highest_raw(needs), central = highest_central(needs);
   if (method & SS_METHOD_FAST) return {fold_fast<T>, {raw, 1}};
   if (method & SS_METHOD_TWO_PASS) {
@@ -26,20 +26,25 @@ template <class T> Method<T> choose_method(u64 method, u32 needs) {
   return {fold_one_pass<T>, std::max(raw, central) > 2 ? Orders{4, 4} : raw == 2 ? Orders{2, 2} : Orders{1, central}};
 }
 
-// How many threads pay: each wants some 8192 steps of work and 16 observations. Their matrices shall not take much more
-// room than the observations.
+// How many threads pay.
 template <class T> i64 useful_threads(const Observations<T>& x, bool matrix) {
-  const i64 values = x.p * x.n, by_size = std::min((matrix ? x.p : 1) * values >> 13, x.n >> 4);
-  return matrix ? std::min(by_size, 1 + std::max(values, i64(1) << 25) / (x.p * x.p)) : by_size;
+  constexpr i64 least_steps = 8192, least_observations = 16;  // of each thread
+  const i64 values = x.p * x.n, by_size = std::min((matrix ? x.p : 1) * values / least_steps, x.n / least_observations);
+  if (!matrix) return by_size;
+  // Their matrices may take as much room as the observations, or this many values.
+  constexpr i64 free_room = 1 << 25;
+  return std::min(by_size, 1 + std::max(values, free_room) / (x.p * x.p));
 }
 
-// How many observations are folded at a time when their cross-products are formed too, so that they are still at hand.
+// How many observations are folded at a time when their cross-products are formed too: as many as stay in the second
+// cache, but enough for BLAS to run at its speed.
 template <class T> i64 block_length(const Observations<T>& x) {
-  const i64 room = i64(sizeof(T)) * x.p * (x.weights ? 2 : 1);
-  return std::min(std::max<i64>(0x40000 / room, 64), x.n);
+  constexpr i64 bytes = 256 << 10, fewest = 64;
+  const i64 bytes_each = i64(sizeof(T)) * x.p * (x.weights ? 2 : 1);
+  return std::min(std::max(bytes / bytes_each, fewest), x.n);
 }
 
-// Folds observations and their cross-products. These are summed round a centre near the mean, which is known only in
+// Folds observations and their cross-products. These are summed about a centre near the mean, which is known only in
 // the end.
 template <class T>
 void fold_with_products(const Method<T>& method, const Observations<T>& x, i64 first, i64 end, State<T>& s) {
@@ -53,12 +58,13 @@ void fold_with_products(const Method<T>& method, const Observations<T>& x, i64 f
     if (no_mean) std::copy_n(s.mean(), x.p, centre);
     add_cross_products(x, i, next, centre, centre + x.p, s.cross_product);
   }
+  // C about the mean = C about the centre - W d d', with d = centre - mean
   for (i64 i = 0; i < x.p; ++i) centre[i] -= s.mean()[i];
   add_product(s.cross_product, x.p, -s.weight, centre);
 }
 
-// A call's way through its observations.
-template <class T> struct Run {
+// What the threads of a call share.
+template <class T> struct SSBasicThreadContext {
   Observations<T> x;
   Method<T> method;
   bool separate_products;  // the method's own sums hold no cross-products, and these are needed
@@ -86,12 +92,11 @@ template <class T> struct Run {
 // Folds all observations into the first total, with the help of the others. Totals that are wider than the observations
 // take them through `parts`.
 template <class T, class S>
-void fold_all(const Run<T>& run, const Threads& threads, const States<S>& totals,
+void fold_all(const SSBasicThreadContext<T>& run, const Threads& threads, const States<S>& totals,
               const std::optional<States<T>>& parts) {
-  const i64 share = run.x.n / threads.count();
   threads.on_each([&](i64 thread) {
     if (thread > 0) run.clear(totals[thread]);
-    const i64 first = thread * share, end = thread + 1 == threads.count() ? run.x.n : first + share;
+    const auto [first, end] = run.x.share(thread, threads.count());
     if constexpr (std::is_same_v<S, T>) {
       run.fold(first, end, totals[thread]);
     } else {
@@ -102,14 +107,15 @@ void fold_all(const Run<T>& run, const Threads& threads, const States<S>& totals
 }
 
 // The matrix that holds the cross-products meanwhile, if it can.
-template <class T> T* working_matrix(const SSTask& task, u32 needs, i64 p) {
+template <class T> T* working_matrix(const SSTask& task, SSBasicNeedMask needs, i64 p) {
   if (!(needs & MATRICES)) return nullptr;
   const SymmetricMatrix<T> matrix = matrix_of<T>(task, main_matrix(needs), p);
   return matrix.is_full() && !task.variable_selection ? matrix.data() : nullptr;
 }
 
 template <class T, class S>
-void write_results(const SSTask& task, u32 moments, u32 needs, i64 p, const State<S>& s, S unit) {
+void write_results(const SSTask& task, SSBasicNeedMask moments, SSBasicNeedMask needs, i64 p, const State<S>& s,
+                   S unit) {
   write_moments<T>(task, moments, p, s, unit);
   write_shape<T>(task, needs, p);
   write_matrices<T>(task, needs, p, s, unit);
@@ -117,13 +123,13 @@ void write_results(const SSTask& task, u32 moments, u32 needs, i64 p, const Stat
 
 // Adds the observations to the earlier results, with totals of type S.
 template <class S, class T>
-i32 accumulate(const SSTask& task, u32 needs, u64 method, Observations<T> x, const Continuation<T>& earlier,
+i32 accumulate(const SSTask& task, SSBasicNeedMask needs, u64 method, Observations<T> x, const Continuation<T>& earlier,
                const Threads& threads) {
   constexpr bool in_parts = !std::is_same_v<S, T>;
   const i64 p = x.p;
   const bool matrix = needs & MATRICES, separate_products = matrix && !(method & SS_METHOD_ONE_PASS);
-  Run<T> run{x, choose_method<T>(method, needs), separate_products,
-             method & SS_METHOD_TWO_PASS ? task.mean : SSArray()};
+  SSBasicThreadContext<T> run{x, choose_method<T>(method, needs), separate_products,
+                              method & SS_METHOD_TWO_PASS ? task.mean : SSArray()};
 
   // No result changes before all memory is there, so that a call that fails can be repeated.
   const i64 room = separate_products ? p + cross_product_room(p, block_length(x)) : matrix ? one_pass_room(p) : p;
@@ -157,7 +163,7 @@ i32 accumulate(const SSTask& task, u32 needs, u64 method, Observations<T> x, con
 }
 
 template <class T>
-i32 compute(SSTask& task, u32 needs, u64 method, const Observations<T>& x, const SSServices* services) {
+i32 compute(SSTask& task, SSBasicNeedMask needs, u64 method, const Observations<T>& x, const SSServices* services) {
   needs |= lower_orders(task, needs, method);
   const Continuation<T> earlier(task, needs, method, x.p);
   if (const i32 status = earlier.check()) return status;
@@ -167,22 +173,29 @@ i32 compute(SSTask& task, u32 needs, u64 method, const Observations<T>& x, const
 }
 
 // Finds moments and matrices from the sums and cross-products that the task holds.
-template <class T> i32 convert(const SSTask& task, u32 needs, i64 p) {
+template <class T> i32 convert(const SSTask& task, SSBasicNeedMask needs, i64 p) {
   const T* const weights = task.accumulated_weights;
   if (!weights && observation_count(task) < 1) return SS_ERR_OBSERVATION_COUNT;
   const bool matrix = needs & MATRICES, has_variances = matrix || needs & CENTRAL_MOMENT_2;
-  if (weights && weights[0] > 0 && has_variances && has_lost_squares(weights[0], weights[1]))
+  if (weights && weights[0] > 0 && has_variances && has_lost_squares(weights[0], weights[1])) {
     return SS_ERR_ACCUMULATED_WEIGHTS;
+  }
   States<T> states(p, 1, p, matrix, working_matrix<T>(task, needs, p));
   if (!states) return SS_ERR_NO_MEMORY;
   State<T>& s = states[0];
   s.weight = weights ? weights[0] : T(observation_count(task));
   s.weight_2 = weights ? weights[1] : s.weight;
 
-  // Moments whose sum isn't there stay as they are.
-  const u32 sums = needs | (present_arrays(task) & (CENTRAL_SUM_2 | CENTRAL_SUM_3 | CENTRAL_SUM_4));
-  const u32 moments = needs & sums >> sums_above & MOMENTS;
-  restore_moments<T>(task, moments << sums_above, p, s);
+  // Moments whose sum isn't there stay as they are. A central sum counts also if only a shape needs its moment.
+  SSBasicNeedMask moments = 0, sums = 0;
+  auto take_if = [&](bool has_sum, Moment which) {
+    if (!has_sum || !(needs & which.moment)) return;
+    moments |= which.moment;
+    sums |= which.sum;
+  };
+  for (Moment raw : raw_moments) take_if(needs & raw.sum, raw);
+  for (Moment central : central_moments) take_if(array_of<T>(task, central.sum) != nullptr, central);
+  restore_moments<T>(task, sums, p, s);
   if (matrix) restore_cross_product<T>(task, needs, p, s);
   write_results<T>(task, moments, needs, p, s, T(1));
   return SS_OK;
@@ -193,8 +206,8 @@ template <class T> i32 basic(SSTask* task, u64 estimates, u64 method, const SSSe
   const int methods = std::popcount(method & (SS_METHOD_FAST | SS_METHOD_ONE_PASS | SS_METHOD_TWO_PASS));
   const bool from_sums = method & SS_METHOD_SUMS;
   if (methods > 1 || (methods == 0 && !from_sums)) return SS_ERR_METHOD;
-  const u32 needs = find_needs(estimates, method);
-  if (const i32 missing = check_arrays(*task, needs)) return missing;
+  const SSBasicNeedMask needs = find_needs(estimates, method);
+  if (const i32 missing = _vSSBasicArraysCheck(*task, needs)) return missing;
 
   if (from_sums) {
     if (!task->accumulated_weights && (!task->observation_count || task->weights)) return SS_ERR_ACCUMULATED_WEIGHTS;
@@ -210,7 +223,7 @@ template <class T> i32 basic(SSTask* task, u64 estimates, u64 method, const SSSe
   if (const i32 status = check_observations(task, {Check::dimension})) return status;
   if (from_sums) return convert<T>(*task, needs, variable_count(*task));
   Observations<T> x = observations_of<T>(*task, task->weights);
-  x.rows |= x.p == 1;
+  if (x.p == 1) x.rows = true;  // the layouts are the same
   return compute<T>(*task, needs, method, x, services);
 }
 

@@ -27,7 +27,7 @@ template <class T> struct Carry {
 // The results of earlier calls, as the request of this one sees them.
 template <class T> class Continuation {
   SSTask& task_;
-  const u32 needs_;
+  const SSBasicNeedMask needs_;
   const u64 method_;
   const i64 p_;
   T* const accumulated_ = task_.accumulated_weights;
@@ -54,6 +54,7 @@ template <class T> class Continuation {
   bool has_variances() const {
     return (needs_ & CENTRAL_MOMENT_2 && !(needs_ & CENTRAL_SUM_2)) || (needs_ & MATRICES && !(needs_ & CROSS_PRODUCT));
   }
+  // The variance of one observation is no number, and tells nothing of its sum.
   bool has_lost_spread() const { return is_single(weight_, weight_2_) && has_variances(); }
 
   // A central sum is moved to another mean with the help of the lower ones. This is the highest of them that isn't
@@ -68,6 +69,7 @@ template <class T> class Continuation {
     return needs_ & central_moment(2).either() ? SS_ERR_CENTRAL_SUM_3 : SS_ERR_CENTRAL_SUM_2;
   }
 
+  // Are these the task's means? NaNs pass.
   bool is_mean(const T* values) const {
     for (i64 i = 0; i < p_; ++i) {
       if (is_selected(task_, i) && std::islessgreater(values[i], mean()[i])) return false;
@@ -86,16 +88,16 @@ template <class T> class Continuation {
     }
     return largest * largest * (missing_order() == 3 ? largest : 1);
   }
-  bool has_raw_moments_for(int order) const {
-    const u32 raw = raw_needs(central_moment(order).moment);
-    return (needs_ & raw) == raw;
-  }
+  // What the last call left of the missing orders, if it belongs to these results.
   Carry<T>* carried_orders() const {
     Carry<T>* const lower = carry(Carry<T>::lower_orders);
     return lower && lower->p == p_ && is_mean(lower->mean()) ? lower : nullptr;
   }
+  // Does the one-pass method lack an order that it has the raw moments for? Then each call leaves that order behind.
   bool carries_orders() const {
-    return is_one_pass() && accumulated_ && missing_order() && has_raw_moments_for(missing_order());
+    if (!is_one_pass() || !accumulated_ || !missing_order()) return false;
+    const SSBasicNeedMask raw = raw_needs(central_moment(missing_order()).moment);
+    return (needs_ & raw) == raw;
   }
 
   i32 check_one_pass() const {
@@ -115,15 +117,17 @@ template <class T> class Continuation {
     return centre && missing_order() && !is_mean(centre->mean()) ? missing_order_status() : SS_OK;
   }
 
-  // Central sums that aren't among the results: from the raw moments, unless these cancel and the last call left
-  // better.
+  // The missing orders come from the raw moments, unless these cancel and the last call left better.
   template <class S> void restore_missing_orders(State<S>& s) const {
-    if (!carries_orders()) return;
+    if (!carries_orders() || is_single(weight_, weight_2_)) return;
     Carry<T>* const lower = cancellation() > harmless_cancellation ? carried_orders() : nullptr;
-    for (int order = 2; order <= missing_order() && !is_single(weight_, weight_2_); ++order) {
+    for (int order = 2; order <= missing_order(); ++order) {
       if (needs_ & central_moment(order).either()) continue;
-      if (!lower) central_from_raw(order, p_, s);
-      for (i64 i = 0; lower && i < p_; ++i) s.central(order)[i] = lower->central(order)[i] * s.weight;
+      if (lower) {
+        for (i64 i = 0; i < p_; ++i) s.central(order)[i] = lower->central(order)[i] * s.weight;
+      } else {
+        central_from_raw(order, p_, s);
+      }
     }
   }
 
@@ -132,7 +136,8 @@ template <class T> class Continuation {
   template <class S> void move_to_mean(const T* from, State<S>& s) const {
     S* const distance = s.room;
     for (i64 i = 0; i < p_; ++i) {
-      const S d = distance[i] = from[i] - s.mean()[i];
+      const S d = from[i] - s.mean()[i];
+      distance[i] = d;
       if (d == 0) continue;
       const S s2 = s.central(2)[i], s3 = s.central(3)[i], wd2 = s.weight * d * d;
       s.central(4)[i] += 4 * d * s3 + 6 * d * d * s2 + wd2 * d * d;
@@ -150,13 +155,15 @@ template <class T> class Continuation {
   }
 
  public:
-  Continuation(SSTask& task, u32 needs, u64 method, i64 p) : task_(task), needs_(needs), method_(method), p_(p) {}
+  Continuation(SSTask& task, SSBasicNeedMask needs, u64 method, i64 p)
+      : task_(task), needs_(needs), method_(method), p_(p) {}
 
   T weight() const { return weight_; }
+
   // How many observations of equal weight would count the same: W^2 / W2.
   double count() const { return weight_ > 0 ? weight_ * (double(weight_) / weight_2_) : 0; }
 
-  // Can the call go on from them?
+  // Can the call go on from them? Returns an SSStatus.
   i32 check() const {
     if (weight_ == 0) return SS_OK;
     if (!(weight_ > 0 && std::isfinite(weight_))) return SS_ERR_ACCUMULATED_WEIGHTS;

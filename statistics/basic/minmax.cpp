@@ -2,9 +2,8 @@
 // less, or greater: never a NaN, nor a zero of the other sign.
 #include <algorithm>
 
-#include "statistics/basic/state.h"
-#include "statistics/registers.h"
 #include "statistics/task/checks.h"
+#include "statistics/task/observations.h"
 
 namespace {
 
@@ -19,22 +18,24 @@ template <class T> T as_found(T value, T before, const T* row, i64 n) {
 }
 
 template <class T> void scan_row(const T* row, i64 n, T* minimum, T* maximum) {
-  constexpr int lanes = Lanes<T>::count, M = 4;
+  constexpr int lanes = Lanes<T>::count, M = 4;  // so many comparisons are under way at once
   T low = minimum ? *minimum : T(0), high = maximum ? *maximum : T(0);
-  Register<T> least[M], most[M];
-  std::fill_n(least, M, all(low)), std::fill_n(most, M, all(high));
+  Register<T> least[M], greatest[M];
+  std::fill_n(least, M, all(low));
+  std::fill_n(greatest, M, all(high));
   i64 j = 0;
   for (; j + M * lanes <= n; j += M * lanes) {
     for (int m = 0; m < M; ++m) {
       const Register<T> v = Lanes<T>::load(row + j + m * lanes);
-      least[m] = min(v, least[m]), most[m] = max(v, most[m]);
+      least[m] = min(v, least[m]);
+      greatest[m] = max(v, greatest[m]);
     }
   }
   auto take = [&](T l, T h) {
     if (low > l) low = l;
     if (h > high) high = h;
   };
-  for (int i = 0; i < M * lanes; ++i) take(least[i / lanes][i % lanes], most[i / lanes][i % lanes]);
+  for (int i = 0; i < M * lanes; ++i) take(least[i / lanes][i % lanes], greatest[i / lanes][i % lanes]);
   for (; j < n; ++j) take(row[j], row[j]);
   if (minimum) *minimum = as_found(low, *minimum, row, n);
   if (maximum) *maximum = as_found(high, *maximum, row, n);
@@ -44,17 +45,18 @@ template <class T> void scan_columns(const SSTask& task, const Observations<T>& 
   for (i64 first = 0, next; first < x.n; first = next) {
     next = std::min(first + x.cached_columns(), x.n);
     for_elements<T>(x.p, [&](auto at) {
-      Register<T> least{}, most{};
+      Register<T> least{}, greatest{};
       if (extremes.minimum) least = at.load(extremes.minimum);
-      if (extremes.maximum) most = at.load(extremes.maximum);
+      if (extremes.maximum) greatest = at.load(extremes.maximum);
       for (i64 j = first; j < next; ++j) {
         const Register<T> v = at.load(x.x + j * x.p);
-        least = min(v, least), most = max(v, most);
+        least = min(v, least);
+        greatest = max(v, greatest);
       }
       for (int lane = 0; lane < at.live; ++lane) {
         if (!is_selected(task, at.i + lane)) continue;
         if (extremes.minimum) extremes.minimum[at.i + lane] = least[lane];
-        if (extremes.maximum) extremes.maximum[at.i + lane] = most[lane];
+        if (extremes.maximum) extremes.maximum[at.i + lane] = greatest[lane];
       }
     });
   }
@@ -73,7 +75,10 @@ template <class T> i32 find_extremes(const SSTask* task, u64 estimates, u64 meth
 
   const Observations<T> x = observations_of<T>(*task, nullptr);
   const Extremes<T> extremes{minimum ? task->minimum : SSArray(), maximum ? task->maximum : SSArray()};
-  if (!x.rows) return scan_columns(*task, x, extremes), SS_OK;
+  if (!x.rows) {
+    scan_columns(*task, x, extremes);
+    return SS_OK;
+  }
   for (i64 i = 0; i < x.p; ++i) {
     if (is_selected(*task, i)) {
       scan_row(x.x + i * x.n, x.n, minimum ? extremes.minimum + i : nullptr, maximum ? extremes.maximum + i : nullptr);

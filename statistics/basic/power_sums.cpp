@@ -1,6 +1,7 @@
 #include "statistics/basic/power_sums.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "statistics/basic/readers.h"
@@ -27,12 +28,15 @@ template <int First, int Last, bool weighted, class V> void add_powers(V v, V w,
   if constexpr (Last > 1) sums[Last - First] = fma(term, v, sums[Last - First]);
 }
 
-// The sums that a method keeps of every variable.
+// The sums that a method keeps of every variable: raw ones of some orders, then central ones from order 2 on.
 template <int RawFirst, int RawLast, int CentralLast> struct Powers {
   static constexpr int raw = RawLast - RawFirst + 1, central = CentralLast - 1, count = raw + central;
 
-  template <class T> static T* array(const State<T>& s, int i) {
-    return i < raw ? s.raw(RawFirst + i) : s.central(2 + i - raw);
+  template <class T> static std::array<T*, count> arrays(const State<T>& s) {
+    std::array<T*, count> arrays;
+    for (int i = 0; i < raw; ++i) arrays[i] = s.raw(RawFirst + i);
+    for (int i = 0; i < central; ++i) arrays[raw + i] = s.central(2 + i);
+    return arrays;
   }
   template <Weights weights, class V> static void add(V x, V w, V mean, V* sums) {
     constexpr bool weighted = weights != Weights::none;
@@ -52,9 +56,10 @@ void add_variables(const Observations<T>& x, i64 first, i64 end, Elements<T, who
   using ReaderT = Reader<T, M, whole>;
   constexpr int K = ReaderT::K;
   const ReaderT reader(x, variables);
+  const auto arrays = Sums::arrays(s);
   V sums[M][Sums::count], mean[M];
   for (int m = 0; m < M; ++m) {
-    for (int i = 0; i < Sums::count; ++i) sums[m][i] = variables.next(m).load(Sums::array(s, i));
+    for (int i = 0; i < Sums::count; ++i) sums[m][i] = variables.next(m).load(arrays[i]);
     mean[m] = Sums::central > 0 ? variables.next(m).load(s.mean()) : V{};
   }
   auto weight = [&](i64 j) { return weights != Weights::none ? all(x.weights[j]) : V{}; };
@@ -74,10 +79,11 @@ void add_variables(const Observations<T>& x, i64 first, i64 end, Elements<T, who
     for (int m = 0; m < M; ++m) Sums::template add<weights>(reader.one(m, j), weight(j), mean[m], sums[m]);
   }
   for (int m = 0; m < M; ++m) {
-    for (int i = 0; i < Sums::count; ++i) variables.next(m).store(Sums::array(s, i), sums[m][i]);
+    for (int i = 0; i < Sums::count; ++i) variables.next(m).store(arrays[i], sums[m][i]);
   }
 }
 
+// A sum waits for its last term, so two registers of variables go together if their sums leave room for that.
 template <class Sums, Weights weights, template <class, int, bool> class Reader, class T>
 void add_by_blocks(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
   constexpr int lanes = Lanes<T>::count, M = Sums::count > 4 ? 1 : 2;
@@ -103,11 +109,12 @@ void add_all(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
 
 template <class Sums, class T> void scale_raw(const Observations<T>& x, State<T>& s, T factor) {
   for (int i = 0; i < Sums::raw; ++i) {
-    T* const array = Sums::array(s, i);
+    T* const array = Sums::arrays(s)[i];
     for_elements<T>(x.p, [=](auto at) { at.store(array, at.load(array) * all(factor)); });
   }
 }
 
+// The state holds raw moments as averages. They are sums while terms are added.
 template <class Sums, class T> void fold(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
   if (s.weight != 0) scale_raw<Sums>(x, s, s.weight);
   if (x.weights) {
@@ -132,13 +139,15 @@ template <class Sums, class T> void fold(const Observations<T>& x, i64 first, i6
 }  // namespace
 
 template <class T> void fold_fast(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& s) {
-  static constexpr decltype(&fold<Raw<1>, T>) folds[] = {fold<Raw<1>>, fold<Raw<2>>, fold<Raw<3>>, fold<Raw<4>>};
-  folds[orders.raw - 1](x, first, end, s);
+  static constexpr std::array kernel_fast_funcs_table = {fold<Raw<1>, T>, fold<Raw<2>, T>, fold<Raw<3>, T>,
+                                                         fold<Raw<4>, T>};
+  kernel_fast_funcs_table[orders.raw - 1](x, first, end, s);
 }
 
 template <class T> void fold_two_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& s) {
-  static constexpr decltype(&fold<RawAndCentral, T>) folds[] = {fold<Central<2>>, fold<Central<3>>, fold<Central<4>>};
-  (orders.raw > 1 ? fold<RawAndCentral, T> : folds[orders.central - 2])(x, first, end, s);
+  static constexpr std::array kernel_2pass_funcs_table = {fold<Central<2>, T>, fold<Central<3>, T>,
+                                                          fold<Central<4>, T>};
+  (orders.raw > 1 ? fold<RawAndCentral, T> : kernel_2pass_funcs_table[orders.central - 2])(x, first, end, s);
 }
 
 template void fold_fast(const Observations<float>&, i64, i64, Orders, State<float>&);

@@ -5,5 +5,5 @@
 // The fast method: raw moments up to orders.raw.
 template <class T> void fold_fast(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& state);
 
-// The two-pass method: central sums round the mean that is given, and raw moments if orders.raw > 1.
+// The two-pass method: central sums about the mean that is given, and raw moments if orders.raw > 1.
 template <class T> void fold_two_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& state);

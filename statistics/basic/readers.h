@@ -8,7 +8,7 @@
 
 // Reads the variables of M registers, K observations at a time. Idle lanes repeat the last variable.
 template <class T, int M, bool whole> struct RowReader {
-  static constexpr int lanes = Lanes<T>::count, K = 16 / sizeof(T);
+  static constexpr int lanes = Lanes<T>::count, K = lanes / 2;
   const T* row[M][lanes];
 
   RowReader(const Observations<T>& x, Elements<T, whole> first) {
@@ -19,10 +19,12 @@ template <class T, int M, bool whole> struct RowReader {
   Register<T> one(int m, i64 j) const {
     return Lanes<T>::gather([&](int lane) { return row[m][lane][j]; });
   }
+  // Half a register comes from each row, and these are transposed.
   void read(int m, i64 j, D4 (&v)[2]) const {
     auto at = [&](int lane) { return _mm_loadu_pd(row[m][lane] + j); };
     const D4 even = _mm256_set_m128d(at(2), at(0)), odd = _mm256_set_m128d(at(3), at(1));
-    v[0] = _mm256_unpacklo_pd(even, odd), v[1] = _mm256_unpackhi_pd(even, odd);
+    v[0] = _mm256_unpacklo_pd(even, odd);
+    v[1] = _mm256_unpackhi_pd(even, odd);
   }
   void read(int m, i64 j, F8 (&v)[4]) const {
     auto at = [&](int lane) {
@@ -30,8 +32,10 @@ template <class T, int M, bool whole> struct RowReader {
     };
     const D4 a = D4(_mm256_unpacklo_ps(at(0), at(1))), b = D4(_mm256_unpacklo_ps(at(2), at(3)));
     const D4 c = D4(_mm256_unpackhi_ps(at(0), at(1))), d = D4(_mm256_unpackhi_ps(at(2), at(3)));
-    v[0] = F8(_mm256_unpacklo_pd(a, b)), v[1] = F8(_mm256_unpackhi_pd(a, b));
-    v[2] = F8(_mm256_unpacklo_pd(c, d)), v[3] = F8(_mm256_unpackhi_pd(c, d));
+    v[0] = F8(_mm256_unpacklo_pd(a, b));
+    v[1] = F8(_mm256_unpackhi_pd(a, b));
+    v[2] = F8(_mm256_unpacklo_pd(c, d));
+    v[3] = F8(_mm256_unpackhi_pd(c, d));
   }
 };
 

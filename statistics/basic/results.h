@@ -3,20 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
-#include "qor/pux_service.h"
-#include "statistics/basic/matrix.h"
+#include "random/distributions/vector_functions.h"
 #include "statistics/basic/needs.h"
 #include "statistics/basic/state.h"
 #include "statistics/ranges.h"
+#include "statistics/symmetric_matrix.h"
 #include "support/qor_blas.h"
-#include "vector_math/records.h"
 
-extern "C" {
-PUX_EXPORT extern PuxTTable<void(int, const float*, float*)> qor_pux_kernel_sInvSqrt_ttab;
-PUX_EXPORT extern PuxTTable<void(int, const double*, double*)> qor_pux_kernel_dInvSqrt_ttab;
-}
-
-// What the second central sum and the matrices are divided by.
+// W - W2 / W: what makes the variances unbiased. Without weights it is n - 1.
 template <class T> T divisor(const State<T>& s) { return s.weight - s.weight_2 / s.weight; }
 
 // Has W2 left the range, although W hasn't?
@@ -24,7 +18,8 @@ template <class T> bool has_lost_squares(T weight, T weight_2) {
   return !std::isfinite(weight_2) || (weight_2 < std::numeric_limits<T>::min() && !is_moderate_weight<T>(weight));
 }
 
-// The central sum of an order, found from the raw moments.
+// The central sum of an order, found from the mean m and the raw moments. It is W times
+//   r2 - m^2,  r3 + m (2 m^2 - 3 r2),  or r4 - 4 m r3 + m^2 (6 r2 - 3 m^2).
 template <class T> void central_from_raw(int order, i64 p, const State<T>& s) {
   for (i64 i = 0; i < p; ++i) {
     const T m = s.mean()[i], r2 = s.raw(2)[i];
@@ -37,7 +32,7 @@ template <class T> void central_from_raw(int order, i64 p, const State<T>& s) {
 }
 
 // Turns the needed moments and sums back into the state, whose weights are set. The task's arrays are of T.
-template <class T, class S> void restore_moments(const SSTask& task, u32 needs, i64 p, State<S>& s) {
+template <class T, class S> void restore_moments(const SSTask& task, SSBasicNeedMask needs, i64 p, State<S>& s) {
   auto restore = [&](S* to, Moment which, S sum_factor, S moment_factor) {
     if (!(needs & which.either())) return;
     const bool from_sum = needs & which.sum;
@@ -45,11 +40,12 @@ template <class T, class S> void restore_moments(const SSTask& task, u32 needs, 
     for (i64 i = 0; i < p; ++i) to[i] = stored[i] * (from_sum ? sum_factor : moment_factor);
   };
   for (int order = 1; order <= 4; ++order) restore(s.raw(order), raw_moment(order), 1 / s.weight, 1);
-  for (int order = 2; order <= 4; ++order)
+  for (int order = 2; order <= 4; ++order) {
     restore(s.central(order), central_moment(order), 1, order == 2 ? divisor(s) : s.weight);
+  }
 }
 
-inline const void* matrix_storage(const SSTask& task, Need matrix) {
+inline SSIntegers matrix_storage(const SSTask& task, Need matrix) {
   return matrix == COVARIANCE    ? task.covariance_storage
          : matrix == CORRELATION ? task.correlation_storage
                                  : task.cross_product_storage;
@@ -59,12 +55,12 @@ template <class T> SymmetricMatrix<T> matrix_of(const SSTask& task, Need matrix,
 }
 
 // Of the matrices needed, the one that the others are found from.
-inline Need main_matrix(u32 needs) {
+inline Need main_matrix(SSBasicNeedMask needs) {
   return needs & CROSS_PRODUCT ? CROSS_PRODUCT : needs & COVARIANCE ? COVARIANCE : CORRELATION;
 }
 
 // Turns the main matrix back into cross-products. A correlation matrix has the variances on its diagonal.
-template <class T, class S> void restore_cross_product(const SSTask& task, u32 needs, i64 p, State<S>& s) {
+template <class T, class S> void restore_cross_product(const SSTask& task, SSBasicNeedMask needs, i64 p, State<S>& s) {
   const Need what = main_matrix(needs);
   const SymmetricMatrix<T> stored = matrix_of<T>(task, what, p);
   const S factor = what == CROSS_PRODUCT ? S(1) : divisor(s);
@@ -88,7 +84,8 @@ template <class T, class Value> void write(const SSTask& task, i64 p, T* to, Val
 }
 
 // The state's weights are the caller's over `unit`.
-template <class T, class S> void write_moments(const SSTask& task, u32 needs, i64 p, const State<S>& s, S unit) {
+template <class T, class S>
+void write_moments(const SSTask& task, SSBasicNeedMask needs, i64 p, const State<S>& s, S unit) {
   // 1 / (W - W2 / W) = W / (W^2 - W2)
   const S W = s.weight, inverse_divisor = std::isinf(W * W) ? 1 / divisor(s) : W * (1 / std::fma(W, W, -s.weight_2));
   auto write_scaled = [&](Need result, const S* values, S factor) {
@@ -123,7 +120,7 @@ template <class T> T kurtosis_of(T c2, T c4) {
 }
 
 // Found from the moments that the task holds.
-template <class T> void write_shape(const SSTask& task, u32 needs, i64 p) {
+template <class T> void write_shape(const SSTask& task, SSBasicNeedMask needs, i64 p) {
   const T *const mean = task.mean, *const c2 = task.central_moment_2;
   const T *const c3 = task.central_moment_3, *const c4 = task.central_moment_4;
   auto kurtosis = [=](i64 i) { return kurtosis_of(c2[i], c4[i]); };
@@ -135,9 +132,10 @@ template <class T> void write_shape(const SSTask& task, u32 needs, i64 p) {
 }
 
 // Writes the matrices, last of all the one that may hold the state's cross-products.
-template <class T, class S> void write_matrices(const SSTask& task, u32 needs, i64 p, const State<S>& s, S unit) {
+template <class T, class S>
+void write_matrices(const SSTask& task, SSBasicNeedMask needs, i64 p, const State<S>& s, S unit) {
   const S* const c = s.cross_product;
-  S* const roots = s.room;  // of the inverse variances
+  S* const inverse_roots = s.room;  // 1 / sqrt(C_ii)
   const S scale = s.weight > 0 ? 1 / divisor(s) : S(1);
   auto write_matrix = [&](Need what, auto value) {
     if (!(needs & what)) return;
@@ -147,13 +145,13 @@ template <class T, class S> void write_matrices(const SSTask& task, u32 needs, i
     });
   };
   if (needs & CORRELATION) {
-    for (i64 i = 0; i < p; ++i) roots[i] = c[i * p + i];
-    const u32 mode = qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
-    by_precision<S>(&qor_pux_kernel_sInvSqrt_ttab, &qor_pux_kernel_dInvSqrt_ttab)->kernel[0](int(p), roots, roots);
-    qor_pux_kernel_SetMode(mode);
+    for (i64 i = 0; i < p; ++i) inverse_roots[i] = c[i * p + i];
+    pux::call(*by_precision<S>(&qor_pux_kernel_sInvSqrt_ttab, &qor_pux_kernel_dInvSqrt_ttab), pux::LA, int(p),
+              inverse_roots, inverse_roots);
   }
-  write_matrix(CORRELATION,
-               [=](i64 i, i64 j) { return i == j ? scale * c[i * p + i] : roots[i] * c[i * p + j] * roots[j]; });
+  write_matrix(CORRELATION, [=](i64 i, i64 j) {
+    return i == j ? scale * c[i * p + i] : inverse_roots[i] * c[i * p + j] * inverse_roots[j];
+  });
   write_matrix(COVARIANCE, [=](i64 i, i64 j) { return scale * c[i * p + j]; });
   write_matrix(CROSS_PRODUCT, [=](i64 i, i64 j) { return unit * c[i * p + j]; });
 }

@@ -1,32 +1,36 @@
 // The memory of one call of basic statistics: a state for each thread.
 #pragma once
 #include <new>
+#include <utility>
 
 #include "statistics/basic/state.h"
-#include "support/resources.h"
+#include "statistics/workspace.h"
 
 template <class T> class States {
-  const Scratch block_;
+  State<T>* states_;
+  T* values_;
+  const i64 vectors_, stride_;  // the values of a state's vectors and room, and those with its matrix
+  const Workspace workspace_;
 
-  static i64 aligned(i64 values) { return (values + 31) & ~i64(31); }  // threads write no common cache line
+  // Whole cache lines, so that threads write no common one.
+  static i64 padded(i64 values) { return (values + 31) / 32 * 32; }
 
  public:
   // Each state has room for `room` values. The cross-products of the first lie in `matrix`, if that isn't null.
   States(i64 p, i64 count, i64 room, bool with_matrix, T* matrix)
-      : block_(count * (sizeof(State<T>) + sizeof(T) * (aligned(7 * p + room) + (with_matrix ? aligned(p * p) : 0)))) {
-    if (!block_) return;
-    T* values = reinterpret_cast<T*>(block_.template as<State<T>>() + count);
-    for (i64 i = 0; i < count; ++i) {
-      State<T>& s = *new (block_.template as<State<T>>() + i) State<T>{};
-      for (int k = 0; k < 7; ++k) s.moment[k] = values + k * p;
-      s.room = values + 7 * p;
-      values += aligned(7 * p + room);
-      if (!with_matrix) continue;
-      s.cross_product = i == 0 && matrix ? matrix : values;
-      values += s.cross_product == values ? aligned(p * p) : 0;
+      : vectors_(padded(State<T>::arrays * p + room)),
+        stride_(vectors_ + (with_matrix ? padded(p * p) : 0)),
+        workspace_(Array(states_, count), Array(values_, count * stride_)) {
+    for (i64 i = 0; workspace_ && i < count; ++i) {
+      State<T>& s = *new (states_ + i) State<T>{};
+      T* next = values_ + i * stride_;
+      if (with_matrix) s.cross_product = i == 0 && matrix ? matrix : next + vectors_;
+      for (T*& array : s.raw_moments) array = std::exchange(next, next + p);
+      for (T*& array : s.central_sums) array = std::exchange(next, next + p);
+      s.room = next;
     }
   }
 
-  explicit operator bool() const { return bool(block_); }
-  State<T>& operator[](i64 i) const { return block_.template as<State<T>>()[i]; }
+  explicit operator bool() const { return bool(workspace_); }
+  State<T>& operator[](i64 i) const { return states_[i]; }
 };

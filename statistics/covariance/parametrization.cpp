@@ -1,9 +1,9 @@
-// Makes a matrix that is meant to hold correlations positive definite.
+// Makes a matrix that is meant to hold correlations positive definite, by the spectral method of Rebonato and Jäckel.
 #include "random/distributions/vector_functions.h"
-#include "statistics/basic/matrix.h"
+#include "statistics/symmetric_matrix.h"
 #include "statistics/task/checks.h"
+#include "statistics/workspace.h"
 #include "support/qor_blas.h"
-#include "support/resources.h"
 
 namespace {
 
@@ -24,9 +24,11 @@ i32 check(const SSTask* task, u64 method) {
   return method & SS_METHOD_CORRELATION_SPECTRAL ? SS_OK : SS_ERR_METHOD;
 }
 
+constexpr i64 work_per_variable = 50;  // room for the blocked form of syev
+
 // Replaces a matrix by its eigenvectors, one after the other. False if they couldn't be found.
 template <class T> bool find_eigenvectors(i64 p, T* matrix, T* eigenvalues, T* work) {
-  const i64 work_length = 50 * p;
+  const i64 work_length = work_per_variable * p;
   i64 info = 0;
   by_precision<T>(qor_lapack_ssyev, qor_lapack_dsyev)("V", "U", &p, matrix, &p, eigenvalues, work, &work_length, &info);
   return info == 0;
@@ -34,44 +36,47 @@ template <class T> bool find_eigenvectors(i64 p, T* matrix, T* eigenvalues, T* w
 
 // Raises eigenvalues to a least one, and returns how many that were.
 template <class T> i64 raise_eigenvalues(i64 p, T* eigenvalues) {
-  constexpr T least = sizeof(T) == 4 ? T(1e-6f) : T(1e-14);
+  constexpr T least = sizeof(T) == 4 ? T(1e-6f) : T(1e-14);  // clear of the rounding errors of eigenvalues near 1
   i64 raised = 0;
   for (i64 i = 0; i < p; ++i) {
-    if (eigenvalues[i] < least) eigenvalues[i] = least, ++raised;
+    if (eigenvalues[i] < least) {
+      eigenvalues[i] = least;
+      ++raised;
+    }
   }
   return raised;
 }
 
-// Makes the matrix again from its eigenvectors, scaled so that its diagonal is 1. The eigenvalues stand right behind p
-// values of room, `diagonal`.
-template <class T> void rebuild(i64 p, T* vectors, T* diagonal, T* roots, T* matrix) {
-  const T* const eigenvalues = diagonal + p;
-  std::fill_n(diagonal, p, T(0));
+// Makes the matrix again from its eigenvectors V and eigenvalues L, scaled so that its diagonal is 1. Overwrites them.
+template <class T> void rebuild(i64 p, T* vectors, T* eigenvalues, T* scales, T* matrix) {
+  // d = the diagonal of V L V'
+  std::fill_n(scales, p, T(0));
   for (i64 k = 0; k < p; ++k) {
-    for (i64 i = 0; i < p; ++i) diagonal[i] += eigenvalues[k] * (vectors[k * p + i] * vectors[k * p + i]);
+    for (i64 i = 0; i < p; ++i) scales[i] += eigenvalues[k] * (vectors[k * p + i] * vectors[k * p + i]);
   }
-  T* const scale = diagonal;
-  pux::Sqrt<pux::LA>(int(2 * p), diagonal, roots);
-  pux::Inv<pux::LA>(int(p), roots, scale);
+  // B = d^(-1/2) V L^(1/2), and the matrix is B B'
+  pux::Sqrt<pux::LA>(int(p), eigenvalues, eigenvalues);
+  pux::Sqrt<pux::LA>(int(p), scales, scales);
+  pux::Inv<pux::LA>(int(p), scales, scales);
   for (i64 k = 0; k < p; ++k) {
-    for (i64 i = 0; i < p; ++i) vectors[k * p + i] *= roots[p + k] * scale[i];
+    for (i64 i = 0; i < p; ++i) vectors[k * p + i] *= eigenvalues[k] * scales[i];
   }
   const T one = 1, zero = 0;
   by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)("U", "N", &p, &p, &one, vectors, &p, &zero, matrix, &p);
 }
 
-template <class T> i32 parametrize(const SSTask* task, u64 method) {
+template <class T> i32 _vSSMtxParametrzSD(const SSTask* task, u64 method) {
   if (const i32 status = check(task, method)) return status;
-  const i64 p = integer(*task, task->dimension);
+  const i64 p = variable_count(*task);
   const i64 from = integer(*task, task->correlation_storage);
   const i64 to = integer(*task, task->parametrized_correlation_storage);
   const SymmetricMatrix<T> in(task->correlation, p, from);
   SymmetricMatrix<T> out(task->parametrized_correlation, p, to);
 
-  const Scratch scratch((52 * p + 2 * p * p) * sizeof(T));
-  if (!scratch) return SS_ERR_NO_MEMORY;
-  T *const diagonal = scratch.as<T>(), *const eigenvalues = diagonal + p, *const work = eigenvalues + p;
-  T *const vectors = work + 50 * p, *const matrix = vectors + p * p;
+  T *vectors, *eigenvalues, *work, *matrix;
+  const Workspace workspace(Array(vectors, p * p), Array(eigenvalues, p), Array(work, work_per_variable * p),
+                            Array(matrix, p * p));
+  if (!workspace) return SS_ERR_NO_MEMORY;
   // Only an upper packed matrix is asked for its diagonal.
   for_lower_triangle(
       p, [&](i64 i, i64 j) { vectors[i * p + j] = i == j && from != SS_MATRIX_PACKED_U ? T(1) : in(i, j); });
@@ -80,7 +85,7 @@ template <class T> i32 parametrize(const SSTask* task, u64 method) {
   const i64 raised = raise_eigenvalues(p, eigenvalues);
   if (raised == p) return SS_ERR_CORRELATION_REPAIR;
   if (raised > 0) {
-    rebuild(p, vectors, diagonal, work, matrix);
+    rebuild(p, vectors, eigenvalues, work, matrix);
   } else {
     if (in.data() == out.data() && from == to) return SS_WARN_CORRELATION_UNCHANGED;
     for_lower_triangle(p, [&](i64 i, i64 j) { matrix[i * p + j] = in(i, j); });
@@ -93,6 +98,6 @@ template <class T> i32 parametrize(const SSTask* task, u64 method) {
 
 #define SS_DEFINE(P, T)                                                                 \
   i32 _kiv##P##SSCorParametrization(SSTask* task, u64, u64 method, const SSServices*) { \
-    return parametrize<T>(task, method);                                                \
+    return _vSSMtxParametrzSD<T>(task, method);                                         \
   }
 SS_PRECISIONS(SS_DEFINE)

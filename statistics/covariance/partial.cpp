@@ -1,11 +1,11 @@
-// The covariance of some variables while others are held fixed.
+// The covariance of some variables while others are held fixed: the Schur complement of those others.
 #include <cmath>
 
-#include "statistics/basic/matrix.h"
 #include "statistics/ranges.h"
+#include "statistics/symmetric_matrix.h"
 #include "statistics/task/task.h"
+#include "statistics/workspace.h"
 #include "support/qor_blas.h"
-#include "support/resources.h"
 
 namespace {
 
@@ -42,7 +42,7 @@ template <class T> class Covariances {
  public:
   explicit Covariances(const SSTask& task)
       : correlations_(!task.covariance),
-        matrix_(correlations_ ? task.correlation : task.covariance, integer(task, task.dimension),
+        matrix_(correlations_ ? task.correlation : task.covariance, variable_count(task),
                 integer(task, correlations_ ? task.correlation_storage : task.covariance_storage)) {}
 
   T operator()(i64 i, i64 j) const {
@@ -63,7 +63,7 @@ template <class T> i32 invert(i64 n, T* matrix) {
 
 template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64 method) {
   if (const i32 status = check(task, estimates, method)) return status;
-  const i64 p = integer(*task, task->dimension);
+  const i64 p = variable_count(*task);
   auto count = [=](i64 role) {
     i64 variables = 0;
     for (i64 i = 0; i < p; ++i) variables += integer(*task, task->partial_indices, i) == role;
@@ -72,18 +72,19 @@ template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64
   const i64 k = count(kept_role), c = count(fixed_role);
   if (k == 0 || c == 0) return SS_ERR_PARTIAL_DIMENSION;
 
-  const Scratch scratch((k * k + c * c + 2 * c * k) * sizeof(T) + (k + c) * sizeof(i64));
-  if (!scratch) return SS_ERR_NO_MEMORY;
-  i64 *const kept = scratch.as<i64>(), *const fixed = kept + k;
+  i64 *kept, *fixed;
+  T *result, *between, *among_fixed, *product;
+  const Workspace workspace(Array(kept, k), Array(fixed, c), Array(result, k * k), Array(between, c * k),
+                            Array(among_fixed, c * c), Array(product, c * k));
+  if (!workspace) return SS_ERR_NO_MEMORY;
   auto list = [=](i64 role, i64* variables) {
     for (i64 i = 0; i < p; ++i) {
       if (integer(*task, task->partial_indices, i) == role) *variables++ = i;
     }
   };
-  list(kept_role, kept), list(fixed_role, fixed);
+  list(kept_role, kept);
+  list(fixed_role, fixed);
 
-  T *const result = reinterpret_cast<T*>(fixed + c), *const between = result + k * k;
-  T *const among_fixed = between + c * k, *const product = among_fixed + c * c;
   const Covariances<T> covariance(*task);
   for_lower_triangle(k, [&](i64 a, i64 b) { result[a * k + b] = result[b * k + a] = covariance(kept[b], kept[a]); });
   for_lower_triangle(

@@ -33,11 +33,12 @@ i32 check(const SSTask& task, u64 estimates, u64 method) {
 
 // One more than the largest group number, or an error. Groups between may be empty.
 i64 count_groups(const SSTask& task, i64 n) {
+  constexpr i64 beyond_memory = i64(1) << 48;  // and a size that can't overflow
   i64 count = 1;
   for (i64 j = 0; j < n; ++j) {
     const i64 group = integer(task, task.group_indices, j);
     if (group < 0) return SS_ERR_GROUP_INDEX_VALUE;
-    if (group >> 48) return SS_ERR_NO_MEMORY;
+    if (group >= beyond_memory) return SS_ERR_NO_MEMORY;
     count = std::max(count, group + 1);
   }
   for (i64 group = 0; task.group_selection && group < count; ++group) {
@@ -48,31 +49,36 @@ i64 count_groups(const SSTask& task, i64 n) {
 
 // The numbers of the observations, group after group.
 class Groups {
-  const Scratch memory_;
-  i64 *const ends_, *const members_;
+  i64 *ends_, *members_;
+  const Workspace workspace_;
 
  public:
-  Groups(const SSTask& task, i64 n, i64 count)
-      : memory_((count + n) * sizeof(i64)), ends_(memory_.as<i64>()), members_(ends_ + count) {
-    if (!memory_) return;
+  // By a counting sort.
+  Groups(const SSTask& task, i64 n, i64 count) : workspace_(Array(ends_, count), Array(members_, n)) {
+    if (!workspace_) return;
     auto group_of = [&](i64 j) { return integer(task, task.group_indices, j); };
     std::fill_n(ends_, count, 0);
     for (i64 j = 0; j < n; ++j) ++ends_[group_of(j)];
     std::exclusive_scan(ends_, ends_ + count, ends_, i64(0));
     for (i64 j = 0; j < n; ++j) members_[ends_[group_of(j)]++] = j;
   }
-  explicit operator bool() const { return bool(memory_); }
+  explicit operator bool() const { return bool(workspace_); }
 
   const i64* begin(i64 group) const { return members_ + (group > 0 ? ends_[group - 1] : 0); }
   const i64* end(i64 group) const { return members_ + ends_[group]; }
 };
 
 // How many observations are gathered at a time. They shall stay in the cache while their products are formed.
-i64 block_length(i64 p) { return std::clamp<i64>(0x4000 / p, 16, 1024); }
+i64 block_length(i64 p) {
+  constexpr i64 values = 16 << 10, shortest = 16, longest = 1024;
+  return std::clamp(values / p, shortest, longest);
+}
+
+// A block with its weights, and the room for its products.
 i64 room_length(i64 p) { return block_length(p) * (p + 1) + cross_product_room(p, block_length(p)); }
 
 // The observations of a task, and how they fall into groups.
-template <class T> struct GroupedObservations {
+template <class T> struct SSPldCovThreadContext {
   Observations<T> x;
   const Groups& groups;
   T weight_scale;  // keeps the squares of the weights in range; no result depends on it
@@ -93,8 +99,8 @@ template <class T> struct GroupedObservations {
     }
   }
 
-  // Finds a group's mean, and then the cross-products round it.
-  template <class S> void add_up(i64 group, State<S>& s) const {
+  // Finds a group's mean, and then the cross-products about it.
+  template <class S> void _vSSPldCovThreader(i64 group, State<S>& s) const {
     S *const gathered = s.room, *const room = gathered + block_length(x.p) * (x.p + 1);
     s.weight = s.weight_2 = 0;
     std::fill_n(s.mean(), x.p, S(0));
@@ -114,8 +120,8 @@ template <class T> T weight_scale(const Observations<T>& x) {
 
 // Writes the selected variables' covariances. In a packed matrix they stand without gaps.
 template <class T, class S>
-void write_covariance(const SSTask& task, i64 p, const S* products, S factor, T* covariance, i64 form) {
-  const bool full = (form & 3) == SS_MATRIX_FULL;
+void _vSSPldCovSaveCov(const SSTask& task, i64 p, const S* products, S factor, T* covariance, i64 form) {
+  const bool full = matrix_form(form) == SS_MATRIX_FULL;
   i64 selected = 0;
   for (i64 i = 0; i < p; ++i) selected += is_selected(task, i);
   SymmetricMatrix<T> matrix(covariance, full ? p : selected, form);
@@ -135,20 +141,22 @@ template <class T, class S> void write_group(const SSTask& task, u64 estimates, 
   const S mean_factor = s.weight / s.weight;
   write<T>(task, p, static_cast<T*>(task.group_means) + place * p, [&](i64 i) { return mean_factor * s.mean()[i]; });
   if (!(estimates & SS_EST_GROUP_COVARIANCE)) return;
-  const i64 form = integer(task, task.group_storage), size = (form & 3) == SS_MATRIX_FULL ? p * p : p * (p + 1) / 2;
-  write_covariance<T>(task, p, s.cross_product, 1 / divisor(s), static_cast<T*>(task.group_covariances) + place * size,
-                      form);
+  const i64 form = integer(task, task.group_storage),
+            size = matrix_form(form) == SS_MATRIX_FULL ? p * p : packed_size(p);
+  _vSSPldCovSaveCov<T>(task, p, s.cross_product, 1 / divisor(s), static_cast<T*>(task.group_covariances) + place * size,
+                       form);
 }
 
-// With sums of type S.
+// Finds the results of each group, and adds the groups up in their order. All sums are of type S.
 template <class S, class T>
 i32 pool(const SSTask& task, u64 estimates, const Observations<T>& x, i64 count, const SSServices* services) {
   const i64 p = x.p;
-  const Threads threads(services, p > 10 ? count : 1);
+  constexpr i64 fewest_threaded_variables = 11;
+  const Threads threads(services, p >= fewest_threaded_variables ? count : 1);
   const Groups groups(task, x.n, count);
   const States<S> states(p, threads.count() + 1, room_length(p), estimates & any_covariance, nullptr);
   if (!groups || !states) return SS_ERR_NO_MEMORY;
-  const GroupedObservations<T> grouped{x, groups, weight_scale(x)};
+  const SSPldCovThreadContext<T> grouped{x, groups, weight_scale(x)};
   S *const sums = states[threads.count()].mean(), *const products = states[threads.count()].cross_product;
   std::fill_n(sums, p, S(0));
   if (products) std::fill_n(products, p * p, S(0));
@@ -156,7 +164,7 @@ i32 pool(const SSTask& task, u64 estimates, const Observations<T>& x, i64 count,
   i64 place = 0;
 
   threads.for_each_ordered(
-      count, [&](i64 group, i64 thread) { grouped.add_up(group, states[thread]); },
+      count, [&](i64 group, i64 thread) { grouped._vSSPldCovThreader(group, states[thread]); },
       [&](i64 group, i64 thread) {
         const State<S>& s = states[thread];
         if (estimates & any_of_groups && integer(task, task.group_selection, group)) {
@@ -169,21 +177,23 @@ i32 pool(const SSTask& task, u64 estimates, const Observations<T>& x, i64 count,
         sum_of_divisors += divisor(s);
       });
 
+  // mean = sum of W_g mean_g / sum of W_g, covariance = sum of C_g / sum of (W_g - W2_g / W_g)
   if (estimates & any_pooled) {
     const S factor = 1 / sum_of_weights;
     write<T>(task, p, task.pooled_mean, [&](i64 i) { return factor * sums[i]; });
   }
   if (estimates & SS_EST_POOLED_COVARIANCE) {
-    write_covariance<T>(task, p, products, 1 / sum_of_divisors, task.pooled_covariance,
-                        integer(task, task.pooled_storage));
+    _vSSPldCovSaveCov<T>(task, p, products, 1 / sum_of_divisors, task.pooled_covariance,
+                         integer(task, task.pooled_storage));
   }
   return SS_OK;
 }
 
 template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
   using enum Check;
-  if (const i32 status = check_observations(task, {count_or_zero, dimension, values, storage_pointer, storage_bit}))
+  if (const i32 status = check_observations(task, {count_or_zero, dimension, values, storage_pointer, storage_bit})) {
     return status;
+  }
   if (const i32 status = check(*task, estimates, method)) return status;
   const Observations<T> x = observations_of<T>(*task, task->weights);
   const i64 groups = count_groups(*task, x.n);

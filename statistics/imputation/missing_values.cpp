@@ -1,24 +1,28 @@
-// Missing values of observations, imputed several times over.
+// Multiple imputation: the EM algorithm finds a mean and covariance, from which one chain of data augmentation goes on.
 #include "qor/kiv_streams.h"
 #include "statistics/imputation/posterior.h"
 #include "statistics/task/checks.h"
 
 namespace {
 
-// What the task's five parameters ask for.
+constexpr i64 parameter_count = 5;
+
+// What the task's parameters ask for.
 template <class T> struct Request {
-  i64 fit_iterations, draws, imputations, missing;
+  static constexpr i64 default_em_iterations = 50, default_draws = 30;
+  static constexpr T default_accuracy = T(0.001);
+  i64 em_iterations, draws, imputations, missing;
   T accuracy;
 
   explicit Request(const T* params)
-      : fit_iterations(truncated(params[0])),
+      : em_iterations(truncated(params[0])),
         draws(truncated(params[1])),
         imputations(truncated(params[3])),
         missing(truncated(params[4])),
         accuracy(params[2]) {
-    if (fit_iterations <= 0) fit_iterations = 50;
-    if (draws <= 0) draws = 30;
-    if (accuracy <= 0) accuracy = T(0.001);
+    if (em_iterations <= 0) em_iterations = default_em_iterations;
+    if (draws <= 0) draws = default_draws;
+    if (accuracy <= 0) accuracy = default_accuracy;
   }
 };
 
@@ -44,7 +48,7 @@ i32 check(const SSTask* task, u64 method) {
   if (const i32 status = check_observations(task, {Check::dimension, Check::storage_code})) return status;
   if (!task->imputation_params) return SS_ERR_IMPUTATION_PARAMS;
   if (!task->imputation_param_count) return SS_ERR_IMPUTATION_PARAM_COUNT;
-  if (integer(*task, task->imputation_param_count) != 5) return SS_ERR_IMPUTATION_PARAM_COUNT_VALUE;
+  if (integer(*task, task->imputation_param_count) != parameter_count) return SS_ERR_IMPUTATION_PARAM_COUNT_VALUE;
   if (task->simulated_values && !task->simulated_values_count) return SS_ERR_SIMULATED_VALUES_COUNT;
   if (!task->simulated_values && task->simulated_values_count) return SS_ERR_SIMULATED_VALUES;
   const bool estimates = task->estimates && task->estimates_count;
@@ -56,7 +60,7 @@ i32 check(const SSTask* task, u64 method) {
 
 // Do the counts that the task gives fit its data? Their products may exceed 64 bits.
 template <class T> i32 check_counts(const SSTask* task, const Request<T>& request) {
-  const i64 p = integer(*task, task->dimension), n = integer(*task, task->observation_count);
+  const i64 p = variable_count(*task), n = observation_count(*task);
   const T* const x = task->observations;
   if (request.missing != (n > 0 ? std::count_if(x, x + n * p, is_missing<T>) : 0)) return SS_ERR_MISSING_COUNT;
   if (request.imputations < 1 || request.missing < 1) return SS_ERR_IMPUTATION_COUNT;
@@ -69,34 +73,39 @@ template <class T> i32 check_counts(const SSTask* task, const Request<T>& reques
   return estimates == 0 || fits ? SS_OK : SS_ERR_ESTIMATES_LENGTH;
 }
 
-template <class T> i32 impute(const SSTask* task, const Request<T>& request) {
-  const i64 p = integer(*task, task->dimension);
-  const IncompleteData<T> data(p, integer(*task, task->observation_count), integer(*task, task->observation_storage),
+template <class T> i32 _vSSMIMethod(const SSTask* task, const Request<T>& request) {
+  const i64 p = variable_count(*task);
+  const IncompleteData<T> data(p, observation_count(*task), integer(*task, task->observation_storage),
                                task->observations);
   if (!data) return SS_ERR_NO_MEMORY;
-  const Scratch model_memory(NormalModel<T>::bytes(data)), posterior_memory(Posterior<T>::bytes(p));
-  if (!model_memory || !posterior_memory) return SS_ERR_NO_MEMORY;
-  NormalModel<T> model(data, model_memory);
-  const bool has_prior = integer_or_zero(*task, task->prior_count) >= record_length(p) + 2;
-  Posterior<T> posterior(data, has_prior ? task->prior : SSArray(), posterior_memory);
+  NormalModel<T> model(data);
+  const bool has_prior = integer_or_zero(*task, task->prior_count) >= record_length(p) + 2;  // a weight and the degrees
+  Posterior<T> posterior(data, has_prior ? task->prior : SSArray());
+  if (!model || !posterior) return SS_ERR_NO_MEMORY;
   const OwnStream stream;
   if (stream.status < 0) return stream.status;
 
   T* estimates = estimates_count(task) ? task->estimates : SSArray();
   T* simulated = task->simulated_values;
   model.read(task->initial_estimates);
-  model.maximize_likelihood(request.fit_iterations, request.accuracy);
+  model.maximize_likelihood(request.em_iterations, request.accuracy);
   if (estimates) model.write(estimates);
   for (i64 i = 0; i < request.imputations; ++i) {
     for (i64 k = 0; k < request.draws; ++k) {
       if (const i32 status = model.impute(stream.state)) return status;
       model.fit();
       if (const i32 status = posterior.draw(stream.state, model.parameters())) return status;
-      if (estimates) model.write(estimates), estimates += record_length(p);
+      if (estimates) {
+        model.write(estimates);
+        estimates += record_length(p);
+      }
     }
-    if (simulated) data.copy_missing(simulated), simulated += request.missing;
+    if (simulated) {
+      data.copy_missing(simulated);
+      simulated += request.missing;
+    }
   }
-  // Single-precision observations are also completed in place, but never by halves.
+  // Single-precision observations are also completed in place: only now, so that a failure leaves them as they were.
   if constexpr (sizeof(T) == 4) data.complete_observations();
   return SS_OK;
 }
@@ -105,7 +114,7 @@ template <class T> i32 missing_values(const SSTask* task, u64 method) {
   if (const i32 status = check(task, method)) return status;
   const Request<T> request(task->imputation_params);
   if (const i32 status = check_counts(task, request)) return status;
-  return impute(task, request);
+  return _vSSMIMethod(task, request);
 }
 
 }  // namespace

@@ -1,40 +1,33 @@
-// The mean and covariance of normally distributed variables, and their missing values, each found from the other.
+// The multivariate normal model of incomplete data: the EM algorithm of Dempster, Laird and Rubin, and the imputation
+// step of data augmentation. Both regress missing values on observed ones by sweeps, as in Schafer's "Analysis of
+// Incomplete Multivariate Data".
 #pragma once
 #include "qor/kiv_distributions.h"
-#include "statistics/basic/matrix.h"
 #include "statistics/imputation/incomplete_data.h"
 #include "statistics/imputation/swept_matrix.h"
 #include "statistics/ranges.h"
+#include "statistics/symmetric_matrix.h"
 #include "support/qor_blas.h"
 
 // A record of the mean, then the covariance's upper triangle by rows.
-constexpr i64 record_length(i64 p) { return p * (p + 3) / 2; }
+constexpr i64 record_length(i64 p) { return p + packed_size(p); }
 
 template <class T> class NormalModel {
   static constexpr i64 block_values = 1 << 15;  // observations are imputed in blocks that fit the cache
 
   const IncompleteData<T>& data_;
-  const i64 p_ = data_.variable_count(), size_ = p_ + 1, block_ = block(data_);
-  i64* const positions_;
-
+  const i64 p_ = data_.variable_count(), size_ = p_ + 1, elements_ = size_ * size_;
+  const i64 block_ = std::clamp<i64>(block_values / p_, 1, std::min(data_.observation_count(), longest_sum<T>));
   const bool is_long_ = data_.observation_count() > longest_sum<T>;
 
   // Position 0 of these matrices stands for a constant 1, position i + 1 for variable i.
-  const SweptMatrix<double> products_{reinterpret_cast<double*>(positions_ + size_),
-                                      size_};                                    // sums over the completed observations
-  const SweptMatrix<double> observed_{products_.data() + size_ * size_, size_};  // and over what is observed
-  SweptMatrix<T> matrix(i64 k) const {
-    return {reinterpret_cast<T*>(observed_.data() + size_ * size_) + k * size_ * size_, size_};
-  }
-  const SweptMatrix<T> parameters_ = matrix(0);  // the mean beside the covariance; swept, coefficients and residuals
-  const SweptMatrix<T> previous_ = matrix(1);
-  T *const residual_ = matrix(2).data(), *const coefficients_ = matrix(3).data();
-  T* const block_products_ = matrix(4).data();
-  T *const zeros_ = matrix(5).data(), *const noise_ = zeros_ + p_;
-
-  static i64 block(const IncompleteData<T>& data) {
-    return std::clamp<i64>(block_values / data.variable_count(), 1, std::min(data.observation_count(), longest_sum<T>));
-  }
+  SweptMatrix<T> parameters_{size_};  // the mean beside the covariance; swept, coefficients and residuals
+  SweptMatrix<T> previous_{size_};
+  SweptMatrix<double> products_{size_};  // sums over the completed observations
+  SweptMatrix<double> observed_{size_};  // and over what is observed
+  i64* positions_;
+  T *residual_, *coefficients_, *block_products_, *zeros_, *noise_;
+  const Workspace workspace_;
 
   // Sums over many observations keep the digits of a double, others those of T.
   void add(double& sum, T term) const { sum = is_long_ ? sum + term : T(sum) + term; }
@@ -47,6 +40,7 @@ template <class T> class NormalModel {
     return positions_;
   }
 
+  // The part of the sums of products that never changes.
   void sum_observed() {
     const T one = 1, zero = 0;
     for (const SSImputationPattern& pattern : data_.patterns()) {
@@ -65,7 +59,9 @@ template <class T> class NormalModel {
   void regress(const SSImputationPattern& pattern) {
     for (i64 i = 0; i < p_; ++i) {
       const T diagonal = parameters_(i + 1, i + 1);
-      if (pattern.observes(i) ? diagonal > 0 : diagonal < 0) parameters_.sweep(i + 1, !pattern.observes(i));
+      if (pattern.observes(i) ? diagonal > 0 : diagonal < 0) {
+        _vSSSweepOperator(parameters_, i + 1, !pattern.observes(i));
+      }
     }
   }
 
@@ -100,6 +96,7 @@ template <class T> class NormalModel {
       if (info) return SS_ERR_IMPUTATION_LAPACK;
     }
 
+    // imputed = coefficients times the known values (+ noise)
     constexpr auto gemm = by_precision<T>(qor_blas_sgemm, qor_blas_dgemm);
     const T one = 1, zero = 0;
     for (i64 done = 0, rows; done < pattern.count; done += rows) {
@@ -125,26 +122,29 @@ template <class T> class NormalModel {
 
   // The largest change of a mean or covariance since `previous_`.
   T change() const {
-    T most = 0;
+    T largest = 0;
     for_lower_triangle(size_, [&](i64 i, i64 j) {
       const T change = std::abs(parameters_(i, j) - previous_(i, j));
-      if (i > 0 && change > most) most = change;
+      if (i > 0 && change > largest) largest = change;
     });
-    return most;
+    return largest;
   }
 
  public:
-  // The memory that a model of the data needs.
-  static std::size_t bytes(const IncompleteData<T>& data) {
-    const i64 p = data.variable_count(), size = p + 1;
-    return size * sizeof(i64) + 2 * size * size * sizeof(double) +
-           (5 * size * size + (1 + block(data)) * p) * sizeof(T);
-  }
-
-  NormalModel(const IncompleteData<T>& data, const Scratch& memory) : data_(data), positions_(memory.as<i64>()) {
-    std::fill_n(zeros_, p_, 0), std::fill_n(observed_.data(), size_ * size_, 0);
+  explicit NormalModel(const IncompleteData<T>& data)
+      : data_(data),
+        workspace_(Array(parameters_.data, elements_), Array(previous_.data, elements_),
+                   Array(products_.data, elements_), Array(observed_.data, elements_), Array(residual_, elements_),
+                   Array(coefficients_, elements_), Array(block_products_, elements_), Array(positions_, size_),
+                   Array(zeros_, p_), Array(noise_, block_ * p_)) {
+    if (!workspace_) return;
+    std::fill_n(zeros_, p_, 0);
+    std::fill_n(observed_.data, elements_, 0);
     sum_observed();
   }
+
+  // False when there was no memory for the model.
+  explicit operator bool() const { return bool(workspace_); }
 
   const SweptMatrix<T>& parameters() const { return parameters_; }
 
@@ -163,26 +163,27 @@ template <class T> class NormalModel {
     for (i64 i = 0; i < p_; ++i) record[i] = T(parameters_(i + 1, 0) + data_.centre(i));
   }
 
-  // Imputes all missing values, and sums up.
+  // Imputes all missing values, and sums up. Without a stream this is the E-step of EM, with one the I-step of data
+  // augmentation.
   i32 impute(StreamState* stream) {
-    std::copy_n(observed_.data(), size_ * size_, products_.data());
+    std::copy_n(observed_.data, elements_, products_.data);
     for (const SSImputationPattern& pattern : data_.patterns()) {
       if (const i32 status = impute_pattern(pattern, stream)) return status;
     }
     return SS_OK;
   }
 
-  // Takes the mean and covariance of the completed observations.
+  // The M-step: takes the mean and covariance of the completed observations.
   void fit() {
     const T share = 1 / T(data_.observation_count());
     for_lower_triangle(size_, [=, this](i64 i, i64 j) { parameters_(i, j) = T(products_(i, j)) * share; });
-    parameters_.sweep(0);
+    _vSSSweepOperator(parameters_, 0);
   }
 
-  // Finds the likeliest mean and covariance: expects values, fits, and so on until little changes.
+  // The EM algorithm: E-steps and M-steps in turns, until little changes.
   void maximize_likelihood(i64 iterations, T accuracy) {
     do {
-      std::copy_n(parameters_.data(), size_ * size_, previous_.data());
+      std::copy_n(parameters_.data, elements_, previous_.data);
       impute(nullptr);
       fit();
     } while (!(accuracy > change()) && --iterations > 0);

@@ -1,22 +1,25 @@
-// What the mean and covariance of normal variables can be, given completed observations and what was known before.
+// The posterior step of Tanner and Wong's data augmentation: it draws a mean and a covariance from their
+// normal-inverse-Wishart distribution, given completed observations.
 #pragma once
 #include "statistics/imputation/normal_model.h"
 
 // A count given as any number. What 64 bits can't hold gives the least of them.
-template <class T> i64 truncated(T x) { return std::abs(x) < T(0x1p63) ? i64(x) : INT64_MIN; }
+template <class T> i64 truncated(T x) { return std::abs(x) < T(INT64_MAX) ? i64(x) : INT64_MIN; }
 
 template <class T> class Posterior {
   const IncompleteData<T>& data_;
   const i64 p_ = data_.variable_count();
-  T *const scale_, *const factor_ = scale_ + p_ * p_, *const bartlett_ = factor_ + p_ * p_;
-  T *const mean_ = bartlett_ + p_ * p_, *const normals_ = mean_ + p_;
+  T *scale_, *factor_, *bartlett_, *mean_, *normals_;
+  const Workspace workspace_;
   T weight_ = 0;  // of the mean, in observations
   i64 degrees_ = p_;
 
   // Of the scale's columns, only what lies on and below the diagonal.
   T& scale(i64 i, i64 j) { return scale_[j * p_ + i]; }
 
-  void learn(const SweptMatrix<T>& moments) {
+  // The conjugate update by n observations of mean m and covariance S. With t the weight and d = m - mean:
+  //   scale += n S + t n / (t + n) d d',  mean = (n m + t mean) / (t + n),  t += n,  degrees += n
+  void update(const SweptMatrix<T>& moments) {
     const T n = T(data_.observation_count()), share = 1 / (weight_ + n);
     auto distance = [=, this](i64 i) { return moments(i + 1, 0) - mean_[i]; };
     for_lower_triangle(p_, [=, this](i64 i, i64 j) {
@@ -32,7 +35,7 @@ template <class T> class Posterior {
     return by_precision<T>(_kivsRngGaussian, _kivdRngGaussian)(GaussianInverse, stream, int(count), r, 0, 1) >= 0;
   }
 
-  // The root of a sum of squares of normal numbers, or less than 0 when they can't be had.
+  // A chi variate: the root of a sum of squares of normal numbers. Less than 0 when these can't be had.
   static T draw_chi(StreamState* stream, i64 degrees) {
     T values[1024];
     double sum = 0;  // a float would stop growing
@@ -46,11 +49,12 @@ template <class T> class Posterior {
     return T(std::sqrt(sum));
   }
 
-  // Draws the triangular factor of a Wishart matrix.
+  // Bartlett's triangular factor of a Wishart matrix: chi variates on its diagonal, normal ones beside it.
   bool draw_bartlett(StreamState* stream) {
     for (i64 i = 0; i < p_; ++i) {
-      T& diagonal = bartlett_[i * p_ + i] = draw_chi(stream, degrees_ - i);
-      if (diagonal < 0) return false;
+      const T chi = draw_chi(stream, degrees_ - i);
+      if (chi < 0) return false;
+      bartlett_[i * p_ + i] = chi;
     }
     for (i64 i = 1; i < p_; ++i) {
       if (!draw_normals(stream, i, bartlett_ + i * p_)) return false;
@@ -59,13 +63,14 @@ template <class T> class Posterior {
   }
 
  public:
-  // The memory that it needs.
-  static std::size_t bytes(i64 p) { return (3 * p + 2) * p * sizeof(T); }
-
   // The prior: mean, its weight, degrees of freedom, and the scale's upper triangle by rows. Null for none.
-  Posterior(const IncompleteData<T>& data, const T* prior, const Scratch& memory)
-      : data_(data), scale_(memory.as<T>()) {
-    std::fill_n(scale_, p_ * p_, 0), std::fill_n(mean_, p_, 0);
+  Posterior(const IncompleteData<T>& data, const T* prior)
+      : data_(data),
+        workspace_(Array(scale_, p_ * p_), Array(factor_, p_ * p_), Array(bartlett_, p_ * p_), Array(mean_, p_),
+                   Array(normals_, p_)) {
+    if (!workspace_) return;
+    std::fill_n(scale_, p_ * p_, 0);
+    std::fill_n(mean_, p_, 0);
     if (!prior) return;
     for (i64 i = 0; i < p_; ++i) mean_[i] = T(prior[i] - data.centre(i));
     weight_ = std::max(T(0), prior[p_]);
@@ -74,10 +79,13 @@ template <class T> class Posterior {
     for_lower_triangle(p_, [&](i64 i, i64 j) { scale(i, j) = matrix(i, j); });
   }
 
+  // False when there was no memory for it.
+  explicit operator bool() const { return bool(workspace_); }
+
   // Takes a mean and covariance of completed observations, and replaces them by some that may lie behind them. The
-  // next draw knows all that this one did.
+  // posterior of this draw is the prior of the next.
   i32 draw(StreamState* stream, const SweptMatrix<T>& parameters) {
-    learn(parameters);
+    update(parameters);
     if (!draw_bartlett(stream) || !draw_normals(stream, p_, normals_)) return SS_ERR_POSTERIOR_DRAW;
 
     // The covariance is F F', where F is the scale's factor over the Wishart matrix's.
@@ -92,6 +100,8 @@ template <class T> class Posterior {
     by_precision<T>(qor_blas_strmm, qor_blas_dtrmm)("R", "U", "N", "N", &p_, &p_, &one, bartlett_, &p_, factor_, &p_);
     by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)("U", "N", &p_, &p_, &one, factor_, &p_, &zero, &parameters(1, 1),
                                                     &stride);
+
+    // The mean is that of the posterior plus F normals / sqrt(weight).
     for (i64 i = 0; i < p_; ++i) parameters(i + 1, 0) = mean_[i];
     by_precision<T>(qor_blas_sgemv, qor_blas_dgemv)("N", &p_, &p_, &deviation, factor_, &p_, normals_, &step, &one,
                                                     &parameters(1, 0), &stride);

@@ -8,7 +8,7 @@
 // How far a block's observations lie from the means before each. They lie register by register, once plain and once
 // times the factor that their products have.
 template <class T> class Distances {
-  static constexpr int lanes = Lanes<T>::count, rows = 4;
+  static constexpr int lanes = Lanes<T>::count, rows = 4;  // of a tile, whose sums stay in registers
   T *plain_, *scaled_;
   i64 p_;
 

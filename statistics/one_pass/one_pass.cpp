@@ -72,6 +72,7 @@ void update(const Factors<T>& f, int count, View<T> x, i64 i, i64 p, const Dista
       }
       const V d2 = d * d;
       if (distances) distances->set(i + m * lanes, j, d, all(f.d2[j]));
+      // The central sums, by the formulas at Factors.
       if constexpr (central == 4) {
         const V c2 = sums[0], c3 = sums[1];
         sums[2] = fma(all(f.c2_in_4[j]), d2 * c2, fma(all(f.d4[j]), d2 * d2, sums[2]));
@@ -79,6 +80,7 @@ void update(const Factors<T>& f, int count, View<T> x, i64 i, i64 p, const Dista
         sums[1] = fma(all(f.c2_in_3[j]), d * c2, fma(all(f.d3[j]), d2 * d, c3));
       }
       if constexpr (central >= 2) sums[0] = fma(all(f.d2[j]), d2, sums[0]);
+      // raw moment k = (W raw moment k + w x^k) / (W + w)
       V power = weighted ? all(f.w[j]) * v : v;
 #pragma GCC unroll 4
       for (int k = 0; k < raw; ++k) {

@@ -1,4 +1,5 @@
-// The one-pass method: after each observation the state is that of all observations so far.
+// The one-pass method: after each observation the state is that of all observations so far. These are the updates of
+// Welford and West, and of Pébay for orders 3 and 4.
 #pragma once
 #include "statistics/basic/state.h"
 
@@ -9,5 +10,8 @@ template <class T> void fold_one_pass(const Observations<T>& x, i64 first, i64 e
 // How many observations are folded at a time.
 inline constexpr int one_pass_block = 64;
 
-// The room that a state with cross-products has for them, in values.
-inline i64 one_pass_room(i64 p) { return 2 * one_pass_block * ((p + 7) & ~i64(7)); }
+// The room that a state with cross-products has for them, in values: two copies of a block, in whole registers.
+inline i64 one_pass_room(i64 p) {
+  constexpr int lanes = Lanes<float>::count;
+  return 2 * one_pass_block * ((p + lanes - 1) / lanes * lanes);
+}

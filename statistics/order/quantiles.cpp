@@ -18,11 +18,13 @@ template <class T> struct Position {
     high = std::min(low + 1, n - 1);
     fraction = T(position - std::trunc(position));
   }
-  T between(T a, T b) const { return interpolate(a, b, fraction); }
 };
 
 // Are selections faster than a sort? Each reads all values, and gathers too many of a short array.
-bool selections_pay(i64 n, i64 count) { return count <= std::clamp<i64>(n / 100'000, n >= 10'000, 5); }
+bool selections_pay(i64 n, i64 count) {
+  constexpr i64 shortest = 10'000, values_for_each = 100'000, most_selections = 5;
+  return count <= std::clamp<i64>(n / values_for_each, n >= shortest, most_selections);
+}
 
 template <class T>
 bool select_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* room, T* buffer, T* results) {
@@ -31,15 +33,16 @@ bool select_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* r
     const Position<T> position(orders[r], n);
     T low, high;
     if (!selection.find(position.low, low, high)) return false;
-    results[r] = position.between(low, high);
+    results[r] = interpolate(low, high, position.fraction);
   }
   return true;
 }
 
 template <class T> i32 check(const SSTask* task, u64 estimates, u64 method) {
   using enum Check;
-  if (const i32 status = check_observations(task, {count, dimension, values, storage_pointer, storage_bit}))
+  if (const i32 status = check_observations(task, {count, dimension, values, storage_pointer, storage_bit})) {
     return status;
+  }
   if (estimates & SS_EST_QUANTILES) {
     if (!task->quantiles) return SS_ERR_QUANTILES;
     if (!task->quantile_orders) return SS_ERR_QUANTILE_ORDERS;
@@ -58,24 +61,24 @@ template <class T> i32 check(const SSTask* task, u64 estimates, u64 method) {
 
 template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
   if (const i32 status = check<T>(task, estimates, method)) return status;
-  const bool all = estimates & SS_EST_ORDER_STATISTICS;
-  const i64 n = integer(*task, task->observation_count);
+  const bool order_statistics = estimates & SS_EST_ORDER_STATISTICS;
+  const i64 n = observation_count(*task);
   const i64 count = estimates & SS_EST_QUANTILES ? integer(*task, task->quantile_order_count) : 0;
-  if (!all && count == 0) return SS_OK;
+  if (!order_statistics && count == 0) return SS_OK;
 
   const T* const orders = task->quantile_orders;
   return for_each_variable<T>(*task, services, [=](i64 place, Series<const T> x, T* values, T* buffer) {
     T* const results = task->quantiles;
-    if (!all && selections_pay(n, count) &&
+    if (!order_statistics && selections_pay(n, count) &&
         select_quantiles(x, n, orders, count, values, buffer, results + place * count)) {
       return;
     }
     sort_copy(x, values, buffer, n);
     for (i64 r = 0; r < count; ++r) {
       const Position<T> position(orders[r], n);
-      results[place * count + r] = position.between(values[position.low], values[position.high]);
+      results[place * count + r] = interpolate(values[position.low], values[position.high], position.fraction);
     }
-    if (!all) return;
+    if (!order_statistics) return;
     const Series<T> to = series<T>(*task, task->order_statistics, task->order_statistics_storage, place);
     for (i64 j = 0; j < n; ++j) to[j] = values[j];
   });

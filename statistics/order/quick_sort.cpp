@@ -15,10 +15,14 @@ template <class T> T select(i64 n, T* a, i64 k) {
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                                 \
-  T __kiv##P##QSortSelect(i64 n, T* values, i64 k) { return select(n, values, k); }     \
-  i32 __kiv##P##QSort(i64 n, T* values) { return quick_sort(values, 0, n - 1), SS_OK; } \
-  i32 __kiv##P##QSortStep(i64 n, T* values, i64 stride) {                               \
-    return quick_sort(Series<T>(values, stride), 0, n - 1), SS_OK;                      \
+#define SS_DEFINE(P, T)                                                             \
+  T __kiv##P##QSortSelect(i64 n, T* values, i64 k) { return select(n, values, k); } \
+  i32 __kiv##P##QSort(i64 n, T* values) {                                           \
+    quick_sort(values, 0, n - 1);                                                   \
+    return SS_OK;                                                                   \
+  }                                                                                 \
+  i32 __kiv##P##QSortStep(i64 n, T* values, i64 stride) {                           \
+    quick_sort(Series<T>(values, stride), 0, n - 1);                                \
+    return SS_OK;                                                                   \
   }
 SS_PRECISIONS(SS_DEFINE)

@@ -1,4 +1,4 @@
-// Sorting and selection by comparison, for what the radix sorts can't do: values with a stride or with companions, no
+// Hoare's quicksort and selection, for what the radix sorts can't do: values with a stride or with companions, no
 // room for a buffer, or only one value wanted.
 #pragma once
 #include <utility>
@@ -8,8 +8,8 @@
 
 // The arrays below are pointers or series.
 
-// Parts a range of three items or more: then none before the result's first is greater than it, none from its second on
-// is less, and those between them, if any, equal it.
+// Partitions a range of three items or more about the median of three: then none before the result's first is greater
+// than it, none from its second on is less, and those between them, if any, equal it.
 template <class Array> std::pair<i64, i64> partition(Array a, i64 first, i64 last) {
   using std::swap;
   swap(a[first + (last - first) / 2], a[first + 1]);
@@ -41,7 +41,8 @@ template <class Array> void insertion_sort(Array a, i64 first, i64 last) {
 }
 
 template <class Array> void quick_sort(Array a, i64 first, i64 last) {
-  while (last - first >= 7) {
+  constexpr i64 longest_insertion = 7;
+  while (last - first >= longest_insertion) {
     const auto [j, i] = partition(a, first, last);
     // The smaller part first, so that no more than log2(n) calls are ever open.
     if (last - i + 1 < j - first) {

@@ -1,4 +1,4 @@
-// Values of given ranks, found without sorting all.
+// Values of given ranks, found without sorting all: Floyd and Rivest's selection, with one sample.
 #pragma once
 #include <cmath>
 #include <limits>
@@ -7,11 +7,13 @@
 
 // One variable's values and a sorted sample of them, which tells about where any rank lies.
 template <class T> class Selection {
+  static constexpr i64 sample_step = 64;
   const Series<const T> x_;
   const i64 n_, sample_size_;
   T *const sample_, *const near_;
 
-  // A value that most likely is less, or greater, than that of a rank: by `sign` some standard deviations off.
+  // A value that most likely is less, or greater, than that of a rank. Its place in a sample of m has a standard
+  // deviation of at most sqrt(m) / 2, and the bound lies four of those off.
   T bound(i64 rank, int sign) const {
     const double expected = double(rank) / double(n_) * double(sample_size_);
     const i64 i = i64(expected + sign * (2 * std::sqrt(double(sample_size_)) + 1));
@@ -21,8 +23,8 @@ template <class T> class Selection {
  public:
   // Has room for n values in each of the two arrays.
   Selection(Series<const T> x, i64 n, T* room, T* buffer)
-      : x_(x), n_(n), sample_size_(n / 64), sample_(buffer), near_(room) {
-    for (i64 i = 0; i < sample_size_; ++i) sample_[i] = x[64 * i];
+      : x_(x), n_(n), sample_size_(n / sample_step), sample_(buffer), near_(room) {
+    for (i64 i = 0; i < sample_size_; ++i) sample_[i] = x[sample_step * i];
     if (sample_size_ > 0) sort_values(sample_, room, sample_size_);
   }
 

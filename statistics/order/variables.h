@@ -5,8 +5,8 @@
 #include "qor/ss_primitives.h"
 #include "statistics/order/quick_sort.h"
 #include "statistics/task/checks.h"
+#include "statistics/workspace.h"
 #include "support/qor_blas.h"
-#include "support/resources.h"
 
 template <class T> bool are_orders(const T* orders, i64 count) {
   return std::all_of(orders, orders + count, [](T order) { return order >= 0 && order <= 1; });
@@ -19,26 +19,26 @@ template <class T> T interpolate(T a, T b, T fraction) {
 }
 
 // Where variable i lies in an array of a task that is stored by a code.
-template <class T> Series<T> series(const SSTask& task, T* array, const void* storage, i64 i) {
-  return {array, (integer(task, storage) & SS_STORAGE_ROWS) != 0, integer(task, task.dimension),
-          integer(task, task.observation_count), i};
+template <class T> Series<T> series(const SSTask& task, T* array, SSIntegers storage, i64 i) {
+  return {array, (integer(task, storage) & SS_STORAGE_ROWS) != 0, variable_count(task), observation_count(task), i};
 }
 
 // Calls body(place, x, values, buffer) for each selected variable: its place among them, its n observations, and room
 // for two copies.
 template <class T, class Body> i32 for_each_variable(const SSTask& task, const SSServices* services, const Body& body) {
-  const i64 p = integer(task, task.dimension), n = integer(task, task.observation_count);
-  const i64 room = 2 * n * i64(sizeof(T)), affordable = std::max<i64>((i64(1) << 30) / room, 1);
-  const Threads threads(services, std::min(p, affordable));
-  const Scratch scratch(threads.count() * room + p * i64(sizeof(i64)));
-  if (!scratch) return SS_ERR_NO_MEMORY;
+  const i64 p = variable_count(task), n = observation_count(task);
+  const Threads threads = threads_with_room(services, p, 2 * n * sizeof(T));
+  i64* variables;
+  T* rooms;
+  const Workspace workspace(Array(variables, p), Array(rooms, 2 * n * threads.count()));
+  if (!workspace) return SS_ERR_NO_MEMORY;
 
-  i64 *const variables = scratch.as<i64>(), count = 0;
+  i64 count = 0;
   for (i64 i = 0; i < p; ++i) {
     if (is_selected(task, i)) variables[count++] = i;
   }
   threads.for_each(count, [&](i64 place, i64 thread) {
-    T* const values = reinterpret_cast<T*>(variables + p) + 2 * n * thread;
+    T* const values = rooms + 2 * n * thread;
     body(place, series<const T>(task, task.observations, task.observation_storage, variables[place]), values,
          values + n);
   });

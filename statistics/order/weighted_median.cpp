@@ -57,7 +57,7 @@ template <class T> i32 weighted_median(const SSTask* task) {
   if (!task->weights) return SS_ERR_WEIGHTS;
   if (!task->quantile_orders) return SS_ERR_QUANTILE_ORDERS;
   if (!task->quantiles) return SS_ERR_QUANTILES;
-  const i64 p = integer(*task, task->dimension), n = integer(*task, task->observation_count);
+  const i64 p = variable_count(*task), n = observation_count(*task);
   const bool rows = integer(*task, task->observation_storage) == SS_STORAGE_ROWS;
   const T *const x = task->observations, *const weights = task->weights, *const orders = task->quantile_orders;
   T* const results = task->quantiles;

@@ -13,26 +13,30 @@ namespace {
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;
 
+constexpr i64 register_bytes = sizeof(__m256i);
+
 // As many copies of a value as a register holds.
 template <class T> __m256i repeat(const T& value) {
-  alignas(32) T values[32 / sizeof(T)];
+  alignas(register_bytes) T values[register_bytes / sizeof(T)];
   std::fill(std::begin(values), std::end(values), value);
   return _mm256_load_si256(reinterpret_cast<const __m256i*>(values));
 }
 
 void* fill_cached(__m256i pattern, void* array, i64 bytes) {
   char* to = static_cast<char*>(array);
-  for (; bytes >= 128; to += 128, bytes -= 128) {
-    for (int i = 0; i < 128; i += 32) _mm256_storeu_si256(reinterpret_cast<__m256i*>(to + i), pattern);
+  char* const end = to + bytes;
+  for (; end - to >= 4 * register_bytes; to += 4 * register_bytes) {
+    for (int i = 0; i < 4; ++i) _mm256_storeu_si256(reinterpret_cast<__m256i*>(to) + i, pattern);
   }
-  for (; bytes >= 32; to += 32, bytes -= 32) _mm256_storeu_si256(reinterpret_cast<__m256i*>(to), pattern);
-  std::memcpy(to, &pattern, bytes);
+  for (; end - to >= register_bytes; to += register_bytes) _mm256_storeu_si256(reinterpret_cast<__m256i*>(to), pattern);
+  std::memcpy(to, &pattern, end - to);
   return array;
 }
 
 bool exceeds_caches(i64 bytes) {
+  constexpr i64 surely_cached = 2 << 20;  // not worth asking
   i32 largest = 0;
-  return bytes > 0x200000 && qor_dft_yibGetMaxCacheSizeB(&largest) == 0 && largest > 0 && bytes > largest;
+  return bytes > surely_cached && qor_dft_yibGetMaxCacheSizeB(&largest) == 0 && largest > 0 && bytes > largest;
 }
 
 // An array that no cache holds is written past them, if its start lets the pattern be aligned.
@@ -42,12 +46,13 @@ void* fill(__m256i pattern, i64 element, void* array, i64 bytes) {
     return fill_cached(pattern, array, bytes);
   }
   _mm256_storeu_si256(reinterpret_cast<__m256i*>(to), pattern);
-  const i64 head = -reinterpret_cast<std::uintptr_t>(to) % 32;
-  for (to += head, bytes -= head; bytes >= 32; to += 32, bytes -= 32) {
+  char* const end = to + bytes;
+  to += -reinterpret_cast<std::uintptr_t>(to) % register_bytes;
+  for (; end - to >= register_bytes; to += register_bytes) {
     _mm256_stream_si256(reinterpret_cast<__m256i*>(to), pattern);
   }
   _mm_sfence();
-  fill_cached(pattern, to, bytes);
+  fill_cached(pattern, to, end - to);
   return array;
 }
 

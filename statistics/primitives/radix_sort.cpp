@@ -1,4 +1,4 @@
-// Radix sorts, from the least digit to the highest.
+// Least-significant-digit radix sorts.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -54,6 +54,10 @@ template <class U, int width, int low = 0> class Digits {
   }
 };
 
+// A few values are sorted by comparison. Wide digits take fewer passes, but their tables pay only for many values.
+constexpr i32 most_compared = 16, fewest_for_wide_digits = 4096;
+constexpr int narrow_digit = 8, wide_digit = 11;
+
 template <class T, class Key> void sort_by_comparison(T* first, T* end, Key key) {
   std::sort(first, end, [=](T a, T b) { return key(a) < key(b); });
 }
@@ -101,12 +105,12 @@ template <bool descending, class T> i32 sort(T* data, T* buffer, i32 count) {
   constexpr auto key = [](T value) { return ::key<T, descending>(value); };  // unlike a pointer it is inlined
   if constexpr (sizeof(T) == 1) {
     sort_bytes(data, count, key);
-  } else if (count <= 16) {
+  } else if (count <= most_compared) {
     sort_by_comparison(data, data + count, key);
-  } else if (sizeof(T) == 2 || count < 4096) {  // large tables would take longer than the values
-    sort_by_digits<8>(data, buffer, count, key);
+  } else if (sizeof(T) == 2 || count < fewest_for_wide_digits) {
+    sort_by_digits<narrow_digit>(data, buffer, count, key);
   } else {
-    sort_by_digits<11>(data, buffer, count, key);
+    sort_by_digits<wide_digit>(data, buffer, count, key);
   }
   return YIB_OK;
 }
@@ -119,7 +123,7 @@ template <bool descending, class T> i32 sort_indices(const T* keys, i32 stride, 
     std::memcpy(&value, reinterpret_cast<const char*>(keys) + i64(k) * stride, sizeof(T));
     return key<T, descending>(value);
   };
-  Digits<Bits<T>, sizeof(T) == 4 ? 11 : 8> digits;
+  Digits<Bits<T>, sizeof(T) == 4 ? wide_digit : narrow_digit> digits;
   for (i32 k = 0; k < count; ++k) digits.add(key_of(k));
 
   // The first move takes the numbers as they come; the last one shall end in `indices`.

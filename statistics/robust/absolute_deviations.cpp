@@ -1,9 +1,9 @@
-// The median and the mean of each variable's distances from its median and its mean.
+// The median absolute deviation (MAD) and the mean absolute deviation of each variable.
 #include <atomic>
 
 #include "statistics/robust/deviation.h"
 #include "statistics/task/checks.h"
-#include "support/resources.h"
+#include "statistics/workspace.h"
 
 namespace {
 
@@ -12,17 +12,18 @@ template <class T, class FindCentre>
 i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCentre& find_centre, const T* centres,
                     T* results, const SSServices* services) {
   const Threads threads(services, x.p);
-  const Scratch scratch(threads.count() * x.n * sizeof(T));
-  if (!scratch) return SS_ERR_NO_MEMORY;
+  T* rooms;
+  const Workspace workspace(Array(rooms, threads.count() * x.n));
+  if (!workspace) return SS_ERR_NO_MEMORY;
   std::atomic<i32> status = SS_OK;
   threads.for_each(x.p, [&](i64 i, i64 thread) {
     if (!is_selected(task, i)) return;
-    T* const room = scratch.as<T>() + thread * x.n;
+    T* const room = rooms + thread * x.n;
     const bool dense = x.rows || x.p == 1;
     for (i64 j = 0; j < x.n && !dense; ++j) room[j] = x.x[j * x.p + i];
-    const Observations<T> variable{dense ? x.x + i * x.n : room, 1, x.n, true, x.weights};
+    const Observations<T> variable = one_variable<T>(dense ? x.x + i * x.n : room, x.n, x.weights);
     T centre = centres ? centres[i] : T(0);
-    const i32 failed = find_deviation(variable, find_centre, centres, room, centre, results[i], services);
+    const i32 failed = find_deviation(variable, find_centre, centres != nullptr, room, centre, results[i], services);
     if (failed < 0) status = failed;
   });
   return status;
@@ -30,8 +31,9 @@ i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCent
 
 template <class T> i32 absolute_deviations(const SSTask* task, u64 estimates, u64 method, const SSServices* services) {
   using enum Check;
-  if (const i32 status = check_observations(task, {dimension, count, storage_pointer, storage_code, values}))
+  if (const i32 status = check_observations(task, {dimension, count, storage_pointer, storage_code, values})) {
     return status;
+  }
   Observations<T> x = observations_of<T>(*task, nullptr);
 
   if (estimates & SS_EST_MEDIAN_ABS_DEVIATION) {

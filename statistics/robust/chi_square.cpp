@@ -8,17 +8,28 @@
 
 namespace {
 
-constexpr double tolerance = 9.999999999999999e-16, least_exponent = -709.7827129;
-constexpr double huge = 4503599627185248.0;  // rescales the fraction, and bounds quantiles
+// The last digits of these constants are part of the results.
+constexpr double tolerance = 9.999999999999999e-16;
+constexpr double least_exponent = -709.7827129;  // -ln 2^1024
+constexpr double huge = 4503599627185248.0;      // about 2^52: where the fraction is rescaled, and a bound of quantiles
+constexpr double inverse_of_huge = 2.2204460491251566e-16;
+constexpr double half_ln_2 = 0.34657359029999996;
 
-double ln(double x) { return pux::Ln<pux::HA>(1, &x, &x), x; }
-double exponential(double x) { return pux::Exp<pux::HA>(1, &x, &x), x; }
+double ln(double x) {
+  pux::Ln<pux::HA>(1, &x, &x);
+  return x;
+}
+double exponential(double x) {
+  pux::Exp<pux::HA>(1, &x, &x);
+  return x;
+}
 
-double upper_gamma(double a, double x);
+double _vdSSQ(double a, double x);
 
-double lower_gamma(double a, double x) {
+// P(a, x) = x^a e^-x / gamma(a) (1 + x / (a + 1) + x^2 / ((a + 1) (a + 2)) + ...) / a
+double _vdSSP(double a, double x) {
   if (x <= 0 || a <= 0) return 0;
-  if (x > 1 && x > a) return 1 - upper_gamma(a, x);
+  if (x > 1 && x > a) return 1 - _vdSSQ(a, x);
   const double exponent = std::fma(a, ln(x), -(__kivdLGamma(a) + x));
   if (exponent < least_exponent) return 0;
   double term = 1, sum = 1, b = a;
@@ -30,33 +41,37 @@ double lower_gamma(double a, double x) {
   return sum * exponential(exponent) / a;
 }
 
-// By a continued fraction. Its value is the ratio of two numbers, each found from its last two.
-double upper_gamma(double a, double x) {
+// Q(a, x) = x^a e^-x / gamma(a) times Legendre's continued fraction. Its convergents follow from the last two:
+//   A_i = (x + 2 i + 2 - a) A_(i-1) - i (i + 1 - a) A_(i-2), and the same for the denominators.
+double _vdSSQ(double a, double x) {
   if (x <= 0 || a <= 0) return 1;
-  if (x < 1 || x < a) return 1 - lower_gamma(a, x);
+  if (x < 1 || x < a) return 1 - _vdSSP(a, x);
   const double exponent = std::fma(a, ln(x), -(x + __kivdLGamma(a)));
   if (exponent < least_exponent || x == INFINITY) return 0;
-  struct Pair {
-    double above, below;
+  struct Convergent {
+    double numerator, denominator;
   };
   double c = 1 - a, b = 2 - a + x, change;
-  Pair before{1, x}, last{x + 1, b * x};
-  double fraction = last.above / last.below;
+  Convergent before{1, x}, last{x + 1, b * x};
+  double fraction = last.numerator / last.denominator;
   for (double i = 1;; ++i) {
-    c += 1, b += 2;
+    c += 1;
+    b += 2;
     const double d = i * c;
-    Pair next{std::fma(b, last.above, -(d * before.above)), std::fma(b, last.below, -(d * before.below))};
+    Convergent next{std::fma(b, last.numerator, -(d * before.numerator)),
+                    std::fma(b, last.denominator, -(d * before.denominator))};
     change = 1;
-    if (next.below != 0) {
-      const double value = next.above / next.below;
+    if (next.denominator != 0) {
+      const double value = next.numerator / next.denominator;
       change = std::abs((fraction - value) / value);
       fraction = value;
     }
-    if (std::abs(next.above) > huge) {
-      constexpr double scale = 2.2204460491251566e-16;
-      last = {last.above * scale, last.below * scale}, next = {next.above * scale, next.below * scale};
+    if (std::abs(next.numerator) > huge) {
+      last = {last.numerator * inverse_of_huge, last.denominator * inverse_of_huge};
+      next = {next.numerator * inverse_of_huge, next.denominator * inverse_of_huge};
     }
-    before = last, last = next;
+    before = last;
+    last = next;
     if (!(change > tolerance)) return fraction * exponential(exponent);
   }
 }
@@ -66,17 +81,19 @@ class Quantile {
   struct Point {
     double y, Q;
   };
+  static constexpr int most_newton_steps = 10, most_bracket_steps = 400;
   const double a_, q_;
   Point low_{0, 1}, high_{huge, 0};
 
   // True when y has become the quantile.
   bool newton(double& y) {
     const double ln_gamma = __kivdLGamma(a_);
-    for (int i = 0; i < 10; ++i) {
+    for (int i = 0; i < most_newton_steps; ++i) {
       if (y > high_.y || y < low_.y) return false;
-      const double Q = upper_gamma(a_, y);
+      const double Q = _vdSSQ(a_, y);
       if (high_.Q > Q || Q > low_.Q) return false;
       (q_ > Q ? high_ : low_) = {y, Q};
+      // Q'(y) = -y^(a - 1) e^-y / gamma(a)
       const double exponent = std::fma(a_ - 1, ln(y), -(y + ln_gamma));
       if (exponent < least_exponent) return false;
       const double step = (q_ - Q) / exponential(exponent);
@@ -86,24 +103,27 @@ class Quantile {
     return false;
   }
 
+  // By factors that grow.
   void find_upper_end(double y) {
-    double step = 0.0625;
+    double step = 1.0 / 16;
     for (high_.y = y <= 0 ? 1 : y;; step *= 2) {
       high_.y *= 1 + step;
-      high_.Q = upper_gamma(a_, high_.y);
+      high_.Q = _vdSSQ(a_, high_.y);
       if (!(q_ <= high_.Q)) return;
     }
   }
 
-  // By false position. Where one end stays for long, steps grow shorter or longer; where it changes, they halve.
+  // By regula falsi, at the fraction f of the bracket. `side` counts how often in a row the lower end has moved, or
+  // with a minus the upper one. From the third time on f goes halfway to the end that stays; after a change of sides it
+  // is 1/2.
   double bracket() {
     constexpr double tolerance = 4.999999999999999e-15;
     const double inverse = 1 / q_;
     double y = 0, f = 0.5;
-    for (int i = 0, side = 0; i < 400; ++i) {
+    for (int i = 0, side = 0; i < most_bracket_steps; ++i) {
       const double width = std::abs((high_.y - low_.y) / (high_.y + low_.y));
       y = std::fma(high_.y - low_.y, f, low_.y);
-      const double Q = upper_gamma(a_, y);
+      const double Q = _vdSSQ(a_, y);
       if (width < tolerance || std::abs(Q - q_) * inverse < tolerance || y <= 0) break;
       if (Q < q_) {
         f = side > 0 ? 0.5 : side >= -1 ? (q_ - Q) / (low_.Q - Q) : f / 2;
@@ -130,18 +150,20 @@ class Quantile {
 
 }  // namespace
 
-double __kivdChi2CDF(double nu, double x) { return lower_gamma(0.5 * nu, 0.5 * x); }
+double __kivdChi2CDF(double nu, double x) { return _vdSSP(0.5 * nu, 0.5 * x); }
 
 double __kivdChi2PDF(double nu, double x) {
   if (!(x > 0)) return 0;
   const double a = 0.5 * nu, ln_x = ln(x), ln_gamma = __kivdLGamma(a);
-  const double rest = std::fma(x, -0.5, nu * -0.34657359029999996) - ln_gamma;
+  // ln f = (a - 1) ln x - x / 2 - a ln 2 - ln gamma(a)
+  const double rest = std::fma(x, -0.5, nu * -half_ln_2) - ln_gamma;
   return exponential(std::fma(a - 1, ln_x, rest));
 }
 
 double __kivdChi2ICDF(double nu, double p) {
   if (!(p >= 0 && p < 1 && nu > 0 && nu < INFINITY)) return p == 1 ? INFINITY : NAN;  // there's nothing to find
-  const double a = 0.5 * nu, q = 1 - p, c = 0.2222222222222222 / nu;
+  // The start has the form of Wilson and Hilferty's: a (1 - c - e sqrt(c))^3, with c = 2 / (9 nu) and e = erfinv(q).
+  const double a = 0.5 * nu, q = 1 - p, c = (2.0 / 9) / nu;
   double e = q, root = c;
   pux::ErfInv<pux::HA>(1, &e, &e);
   pux::Sqrt<pux::HA>(1, &root, &root);

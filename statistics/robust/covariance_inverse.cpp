@@ -1,18 +1,23 @@
 // The rank test and the inverse of covariances.
 #include <algorithm>
-#include <bit>
 #include <cmath>
+#include <limits>
 
-#include "statistics/basic/matrix.h"
 #include "statistics/ranges.h"
+#include "statistics/symmetric_matrix.h"
 #include "statistics/task/task.h"
+#include "statistics/workspace.h"
 #include "support/qor_blas.h"
-#include "support/resources.h"
 
 namespace {
 
-// The subnormal number of pattern 1000.
-template <class T> constexpr T tiny = sizeof(T) == 4 ? std::bit_cast<float>(1000) : std::bit_cast<double>(i64(1000));
+// A variance up to this counts as none: a thousand steps of the subnormal numbers.
+template <class T> constexpr T tiny = 1000 * std::numeric_limits<T>::denorm_min();
+
+// A matrix is nearly singular if an eigenvalue is at most this, a few roundings of 1. It then gets a ridge: its
+// diagonal grows by a share of the next eigenvalue.
+template <class T> constexpr T least_eigenvalue = sizeof(T) == 4 ? T(1e-6f) : T(1e-15);
+template <class T> constexpr T ridge_share = T(0.01);
 
 template <class T> i32 test_rank(i64 p, T* matrix) {
   if (p < 1) return SS_ERR_DIMENSION;
@@ -21,31 +26,35 @@ template <class T> i32 test_rank(i64 p, T* matrix) {
     if (!(matrix[0] > 0)) matrix[0] = tiny<T>;
     return SS_OK;
   }
-  const Scratch scratch(5 * p * sizeof(T));
-  if (!scratch) return SS_ERR_NO_MEMORY;
-  T *const eigenvalues = scratch.as<T>(), *const diagonal = eigenvalues + p, *const work = diagonal + p;
+  const i64 work_length = 3 * p;  // what syev asks for
+  T *eigenvalues, *diagonal, *work;
+  const Workspace workspace(Array(eigenvalues, p), Array(diagonal, p), Array(work, work_length));
+  if (!workspace) return SS_ERR_NO_MEMORY;
   for (i64 i = 0; i < p; ++i) diagonal[i] = matrix[i * (p + 1)];
-  const i64 work_length = 3 * p;
   i64 info = 0;
   by_precision<T>(qor_lapack_ssyev, qor_lapack_dsyev)("N", "U", &p, matrix, &p, eigenvalues, work, &work_length, &info);
   if (info != 0) return SS_ERR_EIGEN_RANK;
 
-  constexpr T least = sizeof(T) == 4 ? T(1e-6f) : T(1e-15);
-  T more = 0;
-  if (eigenvalues[0] <= least) {
+  const bool is_singular = eigenvalues[0] <= least_eigenvalue<T>;
+  T ridge = 0;
+  if (is_singular) {
     const T* const next = std::find_if(eigenvalues + 1, eigenvalues + p, [](T value) { return value >= tiny<T>; });
-    if (next != eigenvalues + p) more = (sizeof(T) == 4 ? T(0.01f) : T(0.01)) * *next;
+    if (next != eigenvalues + p) ridge = ridge_share<T> * *next;
   }
-  for (i64 i = 0; i < p; ++i) matrix[i * (p + 1)] = diagonal[i] + more;
-  return eigenvalues[0] <= least && more == 0 ? SS_ERR_COVARIANCE_RANK : SS_OK;
+  for (i64 i = 0; i < p; ++i) matrix[i * (p + 1)] = diagonal[i] + ridge;
+  return is_singular && ridge == 0 ? SS_ERR_COVARIANCE_RANK : SS_OK;
 }
 
-template <class T> void invert_2(T* m) {
+// The inverse of [a b; b d] is [d -b; -b a] / (a d - b^2).
+template <class T> void InvCov2(T* m) {
   const T a = m[0], b = m[1], d = m[3], r = -1 / std::fma(-d, a, b * b);
-  m[0] = d * r, m[1] = -b * r, m[3] = a * r;
+  m[0] = d * r;
+  m[1] = -b * r;
+  m[3] = a * r;
 }
 
-template <class T> void invert_3(T* m) {
+// That of [a b c; b d e; c e f] is its cofactors over the determinant a d f + 2 b c e - a e^2 - b^2 f - c^2 d.
+template <class T> void InvCov3(T* m) {
   const T a = m[0], b = m[1], c = m[2], d = m[4], e = m[5], f = m[8];
   const T squares = std::fma(b * b, f, e * e * a), rest = std::fma(-(c * c), d, -squares);
   const T determinant = std::fma(c, 2 * (e * b), std::fma(d * a, f, rest)), r = 1 / determinant;
@@ -64,13 +73,16 @@ template <class T> void invert_equilibrated(i64 p, T* matrix) {
   for (i64 i = 0; i < p; ++i) d[i] = std::sqrt(scale_to_one(matrix[i * (p + 1)]));
   auto scale = [&](i64 k, i64 i) { matrix[i * p + k] *= d[i] * d[k]; };
   for_lower_triangle(p, scale);
-  p == 2 ? invert_2(matrix) : invert_3(matrix);
+  p == 2 ? InvCov2(matrix) : InvCov3(matrix);
   for_lower_triangle(p, scale);
 }
 
 template <class T> i32 invert(i64 p, T* matrix) {
   if (p < 1) return SS_ERR_DIMENSION;
-  if (p == 1) return matrix[0] = 1 / matrix[0], SS_OK;
+  if (p == 1) {
+    matrix[0] = 1 / matrix[0];
+    return SS_OK;
+  }
   if (p <= 3) {
     invert_equilibrated(p, matrix);
     return SS_OK;

@@ -12,7 +12,7 @@ i32 find_deviation(const Observations<T>& variable, const FindCentre& find_centr
   }
   for_elements<T>(variable.n, [=](auto at) { at.store(room, abs(at.load(variable.x) - all(centre))); });
   T result = 0;
-  const i32 status = find_centre({room, 1, variable.n, true, variable.weights}, &result, services);
+  const i32 status = find_centre(one_variable<T>(room, variable.n, variable.weights), &result, services);
   if (status >= 0) deviation = result;
   return status;
 }

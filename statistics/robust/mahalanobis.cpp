@@ -6,7 +6,8 @@
 namespace {
 
 // The square of the distance, for the observations in M registers; d holds theirs from the centre, variable by
-// variable. S is symmetric, so each pair of variables is taken once.
+// variable. S is symmetric, so each pair of variables is taken once:
+//   q = sum over i of 2 d_i (S_ii d_i / 2 + sum over k > i of S_ik d_k)
 template <class T, int M> void find_squares(i64 p, const T* S, const Register<T> (*d)[M], Register<T> (&q)[M]) {
   auto for_registers = [](auto f) {
 #pragma GCC unroll 8
@@ -26,9 +27,9 @@ template <class T, int M> void find_squares(i64 p, const T* S, const Register<T>
   }
 }
 
-// Takes M registers of observations, the first of which are `at`.
+// The distances of M registers of observations, the first of which are `at`.
 template <class T, int M, bool whole>
-void take(const Observations<T>& x, Metric<T> metric, i64 first, Elements<T, whole> at, T* room, T* distances) {
+void find_block(const Observations<T>& x, Metric<T> metric, i64 first, Elements<T, whole> at, T* room, T* distances) {
   auto d = reinterpret_cast<Register<T>(*)[M]>(room);
   for (i64 i = 0; i < x.p; ++i) {
     const T* const values = x.rows ? x.x + i * x.n + first : x.x + first * x.p + i;
@@ -39,7 +40,7 @@ void take(const Observations<T>& x, Metric<T> metric, i64 first, Elements<T, who
   }
   Register<T> q[M];
   find_squares<T, M>(x.p, metric.inverse, d, q);
-  for (int m = 0; m < M; ++m) at.next(m).store(distances, square_root(q[m]));
+  for (int m = 0; m < M; ++m) at.next(m).store(distances, sqrt(q[m]));
 }
 
 }  // namespace
@@ -47,16 +48,16 @@ void take(const Observations<T>& x, Metric<T> metric, i64 first, Elements<T, who
 template <class T>
 void find_distances(const Observations<T>& x, Metric<T> metric, i64 first, i64 end, T* room, i64 room_length,
                     T* distances) {
-  constexpr int lanes = Lanes<T>::count, many = 8;
+  constexpr int lanes = Lanes<T>::count;
   const i64 n = end - first;
   i64 j = 0;
   if (room_length >= good_room<T>(x.p)) {
-    for (; j + many * lanes <= n; j += many * lanes) {
-      take<T, many>(x, metric, first, Elements<T, true>{j, lanes}, room, distances);
+    for (; j + distance_registers * lanes <= n; j += distance_registers * lanes) {
+      find_block<T, distance_registers>(x, metric, first, Elements<T, true>{j, lanes}, room, distances);
     }
   }
   if (j < n) {
-    for_elements<T>(n - j, [&](auto at) { take<T, 1>(x, metric, first + j, at, room, distances + j); });
+    for_elements<T>(n - j, [&](auto at) { find_block<T, 1>(x, metric, first + j, at, room, distances + j); });
   }
 }
 
@@ -77,13 +78,14 @@ i32 check(const SSTask* task) {
 
 template <class T> i32 distances(const SSTask& task) {
   const SSMahalanobisFields& request = task.mahalanobis;
-  const i64 p = integer(task, task.dimension), n = integer(task, task.observation_count);
+  const i64 p = variable_count(task), n = observation_count(task);
   const i64 first = integer(task, request.first_observation), end = integer(task, request.end_observation);
   const bool rows = integer(task, task.observation_storage) == SS_STORAGE_ROWS;
-  alignas(32) Buffer<T, 1024 * Lanes<T>::count> room(p * Lanes<T>::count);
+  constexpr i64 registers_on_stack = 1024;
+  alignas(Register<T>) Buffer<T, registers_on_stack * Lanes<T>::count> room(p * Lanes<T>::count);
   if (!room.data()) return SS_ERR_NO_MEMORY;
   find_distances<T>({task.observations, p, n, rows, nullptr}, {request.centre, request.inverse_covariance}, first, end,
-                    room.data(), std::max<i64>(p, 1024) * Lanes<T>::count, request.distances);
+                    room.data(), std::max<i64>(p, registers_on_stack) * Lanes<T>::count, request.distances);
   return SS_OK;
 }
 

@@ -1,5 +1,6 @@
-// Finds outliers by the BACON method: a subset of the observations that is taken to be free of them grows until its
-// size no longer changes. The results are the weights of its members, and 0 for the others.
+// BACON, the "blocked adaptive computationally efficient outlier nominators" of Billor, Hadi and Velleman. A basic
+// subset of the observations, taken to be free of outliers, grows until its size hardly changes. The results are the
+// weights of its members, and 0 for the others.
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -9,9 +10,15 @@
 #include "statistics/robust/mahalanobis.h"
 #include "statistics/robust/requests.h"
 #include "statistics/task/checks.h"
+#include "statistics/workspace.h"
 
 namespace {
 
+// The sizes of the basic subset, for each variable: it starts with the first, and must end above the second.
+constexpr i64 first_size_factor = 5, least_size_factor = 4;
+constexpr int most_iterations = 1000;  // its sizes might take turns for ever
+
+// The defaults, or what the task gives in their place if that is in range.
 template <class T> struct Parameters {
   bool starts_from_mean = false;  // or from the medians
   T alpha = T(0.05), least_change = T(0.005);
@@ -19,7 +26,7 @@ template <class T> struct Parameters {
   explicit Parameters(const SSTask& task) {
     const T* const given = task.outlier_params;
     if (!given || !task.outlier_param_count || integer(task, task.outlier_param_count) != 3) return;
-    starts_from_mean = given[0] >= 1 && given[0] < 2;
+    starts_from_mean = std::trunc(given[0]) == SS_BACON_INIT_MAHALANOBIS;
     if (!(given[1] > 1 || given[1] < 0)) alpha = given[1];
     if (!(given[2] <= 0)) least_change = given[2];
   }
@@ -28,7 +35,7 @@ template <class T> struct Parameters {
 i32 check(const SSTask* task, u64 method) {
   using enum Check;
   if (const i32 status = check_observations(task, {dimension})) return status;
-  if (observation_count(*task) / 5 < variable_count(*task)) return SS_ERR_OBSERVATION_COUNT;
+  if (observation_count(*task) / first_size_factor < variable_count(*task)) return SS_ERR_OBSERVATION_COUNT;
   if (const i32 status = check_observations(task, {storage_code})) return status;
   if (!task->outlier_weights) return SS_ERR_OUTLIER_WEIGHTS;
   if (!(method & SS_METHOD_BACON)) return SS_ERR_METHOD;
@@ -48,7 +55,10 @@ template <class T> void list_nearest(const T* distances, i64 n, Candidate<T>* li
   T limit = 0;
   for (i64 i = 0; i < count; ++i) {
     list[i] = {i, distances[i]};
-    if (distances[i] > limit) farthest = list + i, limit = distances[i];
+    if (distances[i] > limit) {
+      farthest = list + i;
+      limit = distances[i];
+    }
   }
   for (i64 i = count; i < n; ++i) {
     if (!(distances[i] < limit)) continue;
@@ -62,10 +72,10 @@ template <class T> void find_euclidean_distances(const Observations<T>& x, const
   for_elements<T>(x.n, [&](auto at) {
     Register<T> sum{};
     for (i64 i = 0; i < x.p; ++i) {
-      const Register<T> d = (x.rows ? at.load(x.x + i * x.n) : at.load(x.x + i, x.p)) - all(centre[i]);
+      const Register<T> d = x.load(i, at) - all(centre[i]);
       sum = fma(d, d, sum);
     }
-    at.store(distances, square_root(sum));
+    at.store(distances, sqrt(sum));
   });
 }
 
@@ -75,23 +85,19 @@ template <class T> class Bacon {
   const SSServices* const services_;
   T* const weights_;  // the results, and meanwhile distances
 
-  const i64 first_size_ = 5 * x_.p;
+  const i64 first_size_ = first_size_factor * x_.p;
   const i64 n_ = x_.weights ? x_.n - std::count(x_.weights, x_.weights + x_.n, T(0)) : x_.n;  // those that count
   const Threads threads_ = distance_threads(x_, services_);
-  const Scratch scratch_{threads_.count() * good_room<T>(x_.p) * sizeof(T) + first_size_ * sizeof(Candidate<T>) +
-                         (x_.p + 1) * x_.p * sizeof(T)};
-  T* const rooms_ = scratch_.template as<T>();
-  Candidate<T>* const list_ = reinterpret_cast<Candidate<T>*>(rooms_ + threads_.count() * good_room<T>(x_.p));
-  T* const centre_ = reinterpret_cast<T*>(list_ + first_size_);
-  T* const matrix_ = centre_ + x_.p;
-
+  T *rooms_, *centre_, *matrix_;
+  Candidate<T>* list_;
+  const Workspace workspace_;
   i64 size_ = first_size_;  // of the subset
 
   T weight(i64 i) const { return x_.weights ? x_.weights[i] : T(1); }
 
+  // The mean and covariance of the observations under these weights.
   i32 estimate(const T* weights) {
-    return find_covariance<T>({x_.x, x_.p, x_.n, x_.rows, weights}, SS_METHOD_ONE_PASS, centre_, matrix_, nullptr,
-                              services_);
+    return find_covariance<T>(x_.with_weights(weights), SS_METHOD_ONE_PASS, centre_, matrix_, nullptr, services_);
   }
 
   // Of all observations, by the mean and covariance estimated last.
@@ -101,7 +107,8 @@ template <class T> class Bacon {
     return SS_OK;
   }
 
-  // An outlier may be so large that the covariance of all observations is no number. It doesn't harm the medians.
+  // From the mean or the medians. An outlier may be so large that the covariance of all observations is no number. It
+  // doesn't harm the medians.
   i32 find_first_distances() {
     if (parameters_.starts_from_mean) {
       if (const i32 status = estimate(x_.weights)) return status;
@@ -128,11 +135,13 @@ template <class T> class Bacon {
     return next;
   }
 
+  // The first subset: the nearest observations that have weight. If that fails, all results are 0.
   i32 choose_first() {
     std::fill_n(weights_, x_.n, T(0));
     if (const i32 status = find_first_distances()) return status;
-    for (i64 j = 0; j < x_.n; ++j)
+    for (i64 j = 0; j < x_.n; ++j) {
       weights_[j] = weight(j) == 0 ? std::numeric_limits<T>::infinity() : infinite_if_nan(weights_[j]);
+    }
     list_nearest(weights_, x_.n, list_, first_size_);
     if (const T next = distance_behind_ties(); std::isfinite(next)) {
       size_ = choose([=](Register<T> distance) { return distance <= next; });
@@ -157,30 +166,35 @@ template <class T> class Bacon {
 
  public:
   Bacon(const SSTask& task, const SSServices* services)
-      : x_{task.observations, integer(task, task.dimension), integer(task, task.observation_count),
-           integer(task, task.observation_storage) == SS_STORAGE_ROWS, task.weights},
+      : x_(observations_of<T>(task, task.weights)),
         parameters_(task),
         services_(services),
-        weights_(task.outlier_weights) {}
+        weights_(task.outlier_weights),
+        workspace_(Array(rooms_, threads_.count() * good_room<T>(x_.p)), Array(centre_, x_.p),
+                   Array(matrix_, x_.p * x_.p), Array(list_, first_size_)) {}
 
   i32 find() {
     if (n_ < first_size_) return SS_ERR_OBSERVATION_COUNT;
-    if (!scratch_) return SS_ERR_NO_MEMORY;
-    if (const i32 status = choose_first(); status < 0) return status;
+    if (!workspace_) return SS_ERR_NO_MEMORY;
+    if (const i32 status = choose_first()) return status;
+
+    // A member's distance is below (c_hr + c_np) chi, where chi^2 is the chi-square quantile at 1 - alpha, and for a
+    // subset of size r, with h = (n + p + 1) / 2:
+    //   c_hr = max(0, (h - r) / (h + r)),  c_np = 1 + (p + 1) / (n - p) + 2 / (n - 1 - 3 p)
     const T p = T(x_.p), n = T(n_);
     const T quantile = T(__kivdChi2ICDF(double(p), 1 - double(parameters_.alpha)));
     const T chi = T(std::sqrt(double(quantile)));
-    const T half = std::fma(T(0.5), n + p, T(0.5));
-    const T correction = ((p + 1) / (n - p) + 1) + 2 / std::fma(p, T(-3), n - 1);
+    const T h = std::fma(T(0.5), n + p, T(0.5));
+    const T c_np = ((p + 1) / (n - p) + 1) + 2 / std::fma(p, T(-3), n - 1);
 
-    for (int round = 0; round < 1000; ++round) {  // sizes might take turns for ever
+    for (int iteration = 0; iteration < most_iterations; ++iteration) {
       if (const i32 status = estimate(weights_)) return status;
       if (const i32 status = find_mahalanobis_distances()) return status;
-      const T before = T(size_), limit = (std::max((half - before) / (half + before), T(0)) + correction) * chi;
+      const T r = T(size_), c_hr = std::max((h - r) / (h + r), T(0)), limit = (c_hr + c_np) * chi;
       size_ = choose([=](Register<T> distance) { return distance < limit; });
-      if (size_ >= n_ || !(std::abs(T(size_) - before) / before >= parameters_.least_change)) break;
+      if (size_ >= n_ || !(std::abs(T(size_) - r) / r >= parameters_.least_change)) break;
     }
-    return size_ > 4 * x_.p ? SS_OK : SS_ERR_TOO_FEW_INLIERS;
+    return size_ > least_size_factor * x_.p ? SS_OK : SS_ERR_TOO_FEW_INLIERS;
   }
 };
 

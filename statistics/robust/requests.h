@@ -1,7 +1,6 @@
 // What the robust methods ask the other entries for, by tasks of their own. Each returns an SSStatus.
 #pragma once
-#include "statistics/basic/state.h"
-#include "statistics/task/task.h"
+#include "statistics/task/observations.h"
 #include "support/qor_blas.h"
 
 template <class T> struct OwnTask : SSTask {
@@ -11,7 +10,11 @@ template <class T> struct OwnTask : SSTask {
   explicit OwnTask(const Observations<T>& x)
       : SSTask{}, p(x.p), n(x.n), storage(x.rows ? SS_STORAGE_ROWS : SS_STORAGE_COLUMNS) {
     integer_width = 1;
-    dimension = &p, observation_count = &n, observations = x.x, observation_storage = &storage, weights = x.weights;
+    dimension = &p;
+    observation_count = &n;
+    observations = x.x;
+    observation_storage = &storage;
+    weights = x.weights;
   }
   OwnTask(const OwnTask&) = delete;
 };
@@ -19,7 +22,9 @@ template <class T> struct OwnTask : SSTask {
 // The median of each variable. Weights count.
 template <class T> i32 find_medians(const Observations<T>& x, T* medians, const SSServices* services) {
   OwnTask<T> task(x);
-  task.quantile_order_count = &task.one, task.quantile_orders = &task.half, task.quantiles = medians;
+  task.quantile_order_count = &task.one;
+  task.quantile_orders = &task.half;
+  task.quantiles = medians;
   const auto entry =
       x.weights ? by_precision<T>(_kivsSSWMedian, _kivdSSWMedian) : by_precision<T>(_kivsSSQuantiles, _kivdSSQuantiles);
   return entry(&task, SS_EST_QUANTILES, SS_METHOD_FAST, services);
@@ -42,8 +47,10 @@ template <class T>
 i32 find_covariance(const Observations<T>& x, SSMethod method, T* means, T* covariance, T* weight,
                     const SSServices* services) {
   OwnTask<T> task(x);
-  task.mean = means, task.covariance = covariance, task.covariance_storage = &task.full;
-  if (weight) weight[0] = weight[1] = 0;
+  task.mean = means;
+  task.covariance = covariance;
+  task.covariance_storage = &task.full;
+  if (weight) std::fill_n(weight, 2, T(0));
   task.accumulated_weights = weight;
   return by_precision<T>(_kivsSSBasic, _kivdSSBasic)(&task, SS_EST_COVARIANCE, method, services);
 }

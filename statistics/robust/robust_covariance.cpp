@@ -1,34 +1,34 @@
-// Means and covariances that outliers hardly change: those of weighted observations. The weights depend on the
-// Mahalanobis distances, and so on the result, which is found by repetition.
+// Rocke's translated biweight S-estimator (TBS): the mean and covariance of observations that are weighted by their
+// Mahalanobis distances under this very estimate. It is found by iterated reweighting, from the OGK estimate.
 #include <algorithm>
 #include <cmath>
 
 #include "qor/ss_primitives.h"
-#include "statistics/basic/matrix.h"
-#include "statistics/order/quick_sort.h"
 #include "statistics/robust/biweight.h"
 #include "statistics/robust/mahalanobis.h"
-#include "statistics/robust/orthogonalized.h"
+#include "statistics/robust/ogk.h"
 #include "statistics/robust/register_sum.h"
 #include "statistics/robust/requests.h"
+#include "statistics/symmetric_matrix.h"
 #include "statistics/task/checks.h"
-#include "statistics/task/task.h"
+#include "statistics/workspace.h"
 
 namespace {
 
+// The defaults, or what the task gives in their place if that is in range.
 template <class T> struct Parameters {
   T breakdown, alpha = T(0.001), accuracy = T(0.001);
-  i64 repetitions = 100;
+  i64 iterations = 100;
 
   explicit Parameters(const SSTask& task) {
-    const T p = T(integer(task, task.dimension)), n = T(integer(task, task.observation_count));
+    const T p = T(variable_count(task)), n = T(observation_count(task));
     breakdown = (n - p) * T(0.5) / n;
     const T* const given = task.robust_params;
     if (!given || !task.robust_param_count || integer(task, task.robust_param_count) != 4) return;
     if (!(given[0] >= breakdown)) breakdown = given[0];
     if (!(given[1] >= 1 || given[1] <= 0)) alpha = given[1];
     if (!(given[2] <= 0)) accuracy = given[2];
-    if (given[3] > -1 && given[3] < T(0x1p63)) repetitions = i64(given[3]);
+    if (given[3] > -1 && given[3] < T(INT64_MAX)) iterations = i64(given[3]);
   }
 };
 
@@ -47,7 +47,7 @@ i32 check(const SSTask* task, u64 method) {
 
 template <class T> T chi_square_quantile(i64 p, T order) { return T(__kivdChi2ICDF(double(p), double(order))); }
 
-template <class T> class Estimator {
+template <class T> class Tbs {
   const Observations<T> x_;
   const Parameters<T> parameters_;
   const SSServices* const services_;
@@ -56,30 +56,26 @@ template <class T> class Estimator {
   const Biweight biweight_ = find_biweight(double(p_), parameters_.breakdown, parameters_.alpha);
 
   const Threads threads_ = distance_threads(x_, services_);
-  const Scratch scratch_{sizeof(T) * (threads_.count() * good_room<T>(p_) + 3 * n_ + p_ * p_)};
-  T* const rooms_ = scratch_.template as<T>();
-  T* const distances_ = rooms_ + threads_.count() * good_room<T>(p_);
-  T* const sorted_ = distances_ + n_;
-  T* const weights_ = sorted_ + n_;
-  T* const covariance_ = weights_ + n_;
+  T *rooms_, *distances_, *sorted_, *weights_, *covariance_;
+  const Workspace workspace_;
 
   // Finds the weighted mean, and `factor` times the weighted sum of the products of distances from it.
   i32 estimate(T factor) {
     T weight[2];
-    const Observations<T> weighted{x_.x, p_, n_, x_.rows, weights_};
-    const i32 status = find_covariance(weighted, SS_METHOD_FAST, mean_, covariance_, weight, services_);
-    if (status < 0) return status;
+    const Observations<T> weighted = x_.with_weights(weights_);
+    if (const i32 status = find_covariance(weighted, SS_METHOD_FAST, mean_, covariance_, weight, services_))
+      return status;
     factor *= weight[0] - weight[1] / weight[0];
     for (i64 i = 0; i < p_ * p_; ++i) covariance_[i] *= factor;
     return SS_OK;
   }
 
-  // From the observations whose first distances are what most of normal ones would have.
+  // From the observations whose OGK distances, scaled by their median, are within those of 90 % of normal ones.
   i32 start() {
     T median = 0;
-    if (const i32 status = find_orthogonalized_distances(x_, distances_, services_)) return status;
+    if (const i32 status = _vSSComputeOGKMethod(x_, distances_, services_)) return status;
     std::transform(distances_, distances_ + n_, distances_, infinite_if_nan<T>);
-    if (const i32 status = find_medians<T>({distances_, 1, n_, true, nullptr}, &median, services_)) return status;
+    if (const i32 status = find_medians<T>(one_variable<T>(distances_, n_), &median, services_)) return status;
     const T limit = chi_square_quantile(p_, T(0.9)) * median / chi_square_quantile(p_, T(0.5));
     i64 count = 0;
     for (i64 i = 0; i < n_; ++i) {
@@ -90,11 +86,11 @@ template <class T> class Estimator {
   }
 
   // Sets new weights and estimates again. `change` is the sum of the squares of the weights' changes.
-  i32 repeat(T& change) {
+  i32 reweight(T& change) {
     if (const i32 status = invert_covariance(p_, covariance_)) return status;
     find_distances<T>(x_, {mean_, covariance_}, threads_, rooms_, distances_);
 
-    // The distance in the middle becomes what it is for normal observations.
+    // The distances are scaled so that the one of rank (n + p + 1) / 2 is what it would be for normal observations.
     const T rank = std::floor((T(n_) + T(p_) + 1) / 2);
     const T expected = T(std::sqrt(double(chi_square_quantile(p_, rank / (T(n_) + 1)))));
     std::transform(distances_, distances_ + n_, sorted_, infinite_if_nan<T>);
@@ -105,42 +101,49 @@ template <class T> class Estimator {
       const Register<T> d = at.load(distances_) * scale, weight = biweight_.weights<T>(d);
       const Register<T> difference = weight - at.load(weights_);
       at.store(weights_, weight);
-      sum.add(at, weight), squares.add(at, if_weighted(weight, weight * d * d)),
-          changes.add(at, difference * difference);
+      sum.add(at, weight);
+      squares.add(at, if_weighted(weight, weight * d * d));
+      changes.add(at, difference * difference);
     });
     if (!(sum.total() > 0)) return SS_ERR_TOO_FEW_INLIERS;
     change = changes.total();
+    // covariance = p (sum of w (x - mean) (x - mean)') / (sum of w d^2)
     return estimate(T(p_) / squares.total());
   }
 
  public:
-  Estimator(const SSTask& task, const SSServices* services)
-      : x_{task.observations, integer(task, task.dimension), integer(task, task.observation_count),
-           integer(task, task.observation_storage) == SS_STORAGE_ROWS, nullptr},
+  Tbs(const SSTask& task, const SSServices* services)
+      : x_(observations_of<T>(task, nullptr)),
         parameters_(task),
         services_(services),
-        mean_(task.robust_mean) {}
+        mean_(task.robust_mean),
+        workspace_(Array(rooms_, threads_.count() * good_room<T>(p_)), Array(distances_, n_), Array(sorted_, n_),
+                   Array(weights_, n_), Array(covariance_, p_ * p_)) {}
 
   i32 find(SymmetricMatrix<T> result) {
-    if (!scratch_) return SS_ERR_NO_MEMORY;
-    if (const i32 status = start(); status < 0) return status;
+    if (!workspace_) return SS_ERR_NO_MEMORY;
+    if (const i32 status = start()) return status;
     std::fill_n(weights_, n_, T(1));
     const T least_change = parameters_.accuracy * parameters_.accuracy;
     T change = 2 * least_change;
-    for (i64 i = 0; i < parameters_.repetitions && change > least_change; ++i) {
-      if (const i32 status = repeat(change); status < 0) return status;
+    for (i64 i = 0; i < parameters_.iterations && change > least_change; ++i) {
+      if (const i32 status = reweight(change)) return status;
     }
     for_lower_triangle(p_, [&](i64 i, i64 j) { result.set(i, j, covariance_[i * p_ + j]); });
     return SS_OK;
   }
 };
 
+template <class T> i32 _vSSTBSMethod(const SSTask* task, u64 method, const SSServices* services) {
+  if (const i32 status = check(task, method)) return status;
+  const SymmetricMatrix<T> result(task->robust_covariance, variable_count(*task), integer(*task, task->robust_storage));
+  return Tbs<T>(*task, services).find(result);
+}
+
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                                                 \
-  i32 _kiv##P##SSRobustCovariance(SSTask* task, u64, u64 method, const SSServices* services) {          \
-    if (const i32 status = check(task, method)) return status;                                          \
-    const i64 p = integer(*task, task->dimension), storage = integer(*task, task->robust_storage);      \
-    return Estimator<T>(*task, services).find(SymmetricMatrix<T>(task->robust_covariance, p, storage)); \
+#define SS_DEFINE(P, T)                                                                        \
+  i32 _kiv##P##SSRobustCovariance(SSTask* task, u64, u64 method, const SSServices* services) { \
+    return _vSSTBSMethod<T>(task, method, services);                                           \
   }
 SS_PRECISIONS(SS_DEFINE)

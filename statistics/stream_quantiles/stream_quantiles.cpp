@@ -1,4 +1,5 @@
-// Quantiles of observations that come in portions, within a chosen distance of rank.
+// Quantiles of observations that come in portions, each within epsilon n of its rank: Zhang and Wang's summary of a
+// stream whose length isn't known.
 #include <cmath>
 #include <iterator>
 #include <new>
@@ -10,7 +11,7 @@ struct SSStreamQuantilesState {
   i64 p;
   double epsilon;
   i64 active_count = 0, stage_count = 0;
-  Stage stages[48] = {};
+  SSStreamStage stages[most_stages] = {};
 
   i64* active() { return reinterpret_cast<i64*>(this + 1); }
 };
@@ -77,10 +78,10 @@ i32 check_state(SSTask& task, i64 p, double epsilon) {
 
 // Opens stages until they can take n more observations.
 template <class T> i32 open_stages(SSStreamQuantilesState& state, i64 n) {
-  for (const Stage& stage : state.stages) n -= stage.capacity - stage.added;
+  for (const SSStreamStage& stage : state.stages) n -= stage.capacity - stage.added_count;
   while (n > 0) {
     if (state.stage_count == std::ssize(state.stages)) return SS_ERR_NO_MEMORY;
-    Stage stage = plan_stage(T(state.epsilon), state.stage_count);
+    SSStreamStage stage = plan_stage(T(state.epsilon), state.stage_count);
     if (stage.capacity == 0) return SS_ERR_NO_MEMORY;
     stage.memory = qor_serv_allocate(state.active_count * StageValues<T>::size(stage), 128);
     if (!stage.memory) return SS_ERR_NO_MEMORY;
@@ -93,7 +94,7 @@ template <class T> i32 open_stages(SSStreamQuantilesState& state, i64 n) {
 // All memory comes first, so that a portion is added as a whole or not at all.
 template <class T> i32 add(const SSTask& task, const SSServices* services) {
   SSStreamQuantilesState& state = *task.stream_state;
-  const i64 n = integer(task, task.observation_count);
+  const i64 n = observation_count(task);
   if (n == 0 || state.active_count == 0) return SS_OK;
   if (const i32 status = open_stages<T>(state, n)) return status;
   const Threads threads(services, state.active_count);
@@ -101,16 +102,16 @@ template <class T> i32 add(const SSTask& task, const SSServices* services) {
   const Scratch scratch(threads.count() * room);
   if (!scratch) return SS_ERR_NO_MEMORY;
 
-  Stage* stage = state.stages;
+  SSStreamStage* stage = state.stages;
   for (i64 first = 0, count; first < n; first += count) {
-    while (stage->added == stage->capacity) ++stage;
-    count = std::min(stage->capacity - stage->added, n - first);
+    while (stage->added_count == stage->capacity) ++stage;
+    count = std::min(stage->capacity - stage->added_count, n - first);
     threads.for_each(state.active_count, [&](i64 place, i64 thread) {
       const i64 variable = state.active()[place];
       const auto x = series<const T>(task, task.observations, task.observation_storage, variable).from(first);
-      add_to_stage(*stage, place, x, count, scratch.as<char>() + thread * room);
+      _vSSSQuantilesProcessBlock(*stage, place, x, count, scratch.as<char>() + thread * room);
     });
-    stage->added += count;
+    stage->added_count += count;
   }
   return SS_OK;
 }
@@ -120,8 +121,11 @@ template <class T> T nearest(const Ranked<T>* values, i64 count, i64 n, T order)
   const T rank = T(n) * order;
   i64 best = 0, least = 2 * n;
   for (i64 i = 0; i < count; ++i) {
-    const i64 distance = i64(std::abs(T(values[i].low + values[i].high) * T(0.5) - rank));
-    if (distance < least) best = i, least = distance;
+    const i64 distance = i64(std::abs(T(values[i].rmin + values[i].rmax) * T(0.5) - rank));
+    if (distance < least) {
+      best = i;
+      least = distance;
+    }
   }
   return values[best].value;
 }
@@ -129,20 +133,21 @@ template <class T> T nearest(const Ranked<T>* values, i64 count, i64 n, T order)
 template <class T> i32 compute(const SSTask& task) {
   SSStreamQuantilesState& state = *task.stream_state;
   i64 n = 0, kept = 0, longest = 0;
-  for (const Stage& stage : state.stages) {
-    if (stage.added == 0) continue;
-    n += stage.added, kept += kept_values(stage), longest = std::max(longest, stage.block_length);
+  for (const SSStreamStage& stage : state.stages) {
+    if (stage.added_count == 0) continue;
+    n += stage.added_count;
+    kept += kept_values(stage);
+    longest = std::max(longest, stage.block_size);
   }
   const i64 count = integer(task, task.stream_order_count);
   if (n == 0 || count == 0) return SS_OK;
-  const Scratch scratch((2 * kept + longest) * sizeof(Ranked<T>));
-  if (!scratch) return SS_ERR_NO_MEMORY;
+  Ranked<T>*all, *next, *room;
+  const Workspace workspace(Array(all, kept), Array(next, kept), Array(room, longest));
+  if (!workspace) return SS_ERR_NO_MEMORY;
 
   const T* const orders = task.stream_orders;
   T* results = task.stream_quantiles;
   for (i64 place = 0; place < state.active_count; ++place) {
-    Ranked<T>*all = scratch.as<Ranked<T>>(), *next = all + kept;
-    Ranked<T>* const room = next + kept;
     i64 length = 0;
     for (i64 i = 0; i < state.stage_count; ++i) {
       for_summaries<T>(state.stages[i], place, room, [&](const Ranked<T>* part, i64 part_length) {
@@ -156,7 +161,7 @@ template <class T> i32 compute(const SSTask& task) {
   return SS_OK;
 }
 
-template <class T> i32 stream_quantiles(SSTask* task, u64 method, const SSServices* services) {
+template <class T> i32 _vSSSQuantiles(SSTask* task, u64 method, const SSServices* services) {
   if (const i32 status = check<T>(task, method)) return status;
   const i64 p = variable_count(*task);
   const double epsilon = *static_cast<const T*>(task->stream_params);
@@ -169,6 +174,6 @@ template <class T> i32 stream_quantiles(SSTask* task, u64 method, const SSServic
 
 #define SS_DEFINE(P, T)                                                                       \
   i32 _kiv##P##SSStreamQuantiles(SSTask* task, u64, u64 method, const SSServices* services) { \
-    return stream_quantiles<T>(task, method, services);                                       \
+    return _vSSSQuantiles<T>(task, method, services);                                         \
   }
 SS_PRECISIONS(SS_DEFINE)

@@ -1,12 +1,13 @@
 // Creation and deletion of tasks.
-#include "statistics/task/task.h"
-
 #include <new>
 #include <type_traits>
 
+#include "statistics/task/checks.h"
 #include "support/qor_core.h"
 
 namespace {
+
+constexpr unsigned char statistics_kind = 2;
 
 template <class T>
 i32 new_task(SSTask** handle, SSIntegers p, SSIntegers n, SSIntegers x_storage, const T* x, const T* weights,
@@ -14,7 +15,7 @@ i32 new_task(SSTask** handle, SSIntegers p, SSIntegers n, SSIntegers x_storage, 
   if (!handle) return SS_ERR_NULL_TASK;
   SSTask task{};
   task.integer_width = integer_width;
-  task.kind = 2;
+  task.kind = statistics_kind;
   task.precision = std::is_same_v<T, double>;
   task.dimension = p;
   task.observation_count = n;
@@ -23,12 +24,10 @@ i32 new_task(SSTask** handle, SSIntegers p, SSIntegers n, SSIntegers x_storage, 
   task.weights = weights;
   task.observation_storage = x_storage;
 
-  if (!p || integer(task, p) < 1) return SS_ERR_DIMENSION;
+  using enum Check;
+  if (const i32 status = check_observations(&task, {dimension})) return status;
   if (x) {
-    if (!x_storage) return SS_ERR_STORAGE_POINTER;
-    const i64 storage = integer(task, x_storage);
-    if (storage != SS_STORAGE_ROWS && storage != SS_STORAGE_COLUMNS) return SS_ERR_STORAGE;
-    if (!n || integer(task, n) < 1) return SS_ERR_OBSERVATION_COUNT;
+    if (const i32 status = check_observations(&task, {storage_pointer, storage_code, count})) return status;
   }
   void* const block = qor_serv_allocate(sizeof(SSTask), 128);
   *handle = block ? new (block) SSTask(task) : nullptr;

@@ -56,7 +56,12 @@ inline const Matrix matrices[] = {
     {"cross-product", SS_EST_CROSS_PRODUCT, &SSTask::cross_product, &SSTask::cross_product_storage},
 };
 
-constexpr u64 all_estimates = 0x3ff | SS_EST_COVARIANCE | SS_EST_CORRELATION | u64(0xff) << 25;
+constexpr u64 all_sums = SS_EST_SUM | SS_EST_RAW_SUM_2 | SS_EST_RAW_SUM_3 | SS_EST_RAW_SUM_4 | SS_EST_CENTRAL_SUM_2 |
+                         SS_EST_CENTRAL_SUM_3 | SS_EST_CENTRAL_SUM_4 | SS_EST_CROSS_PRODUCT;
+constexpr u64 all_estimates = all_sums | SS_EST_MEAN | SS_EST_RAW_MOMENT_2 | SS_EST_RAW_MOMENT_3 | SS_EST_RAW_MOMENT_4 |
+                              SS_EST_CENTRAL_MOMENT_2 | SS_EST_CENTRAL_MOMENT_3 | SS_EST_CENTRAL_MOMENT_4 |
+                              SS_EST_KURTOSIS | SS_EST_SKEWNESS | SS_EST_VARIATION | SS_EST_COVARIANCE |
+                              SS_EST_CORRELATION;
 constexpr u64 methods[] = {SS_METHOD_FAST, SS_METHOD_ONE_PASS, SS_METHOD_TWO_PASS};
 
 // Observations, and a task with all results.
@@ -68,7 +73,7 @@ template <class T> struct Problem {
   SSTask task{};
 
   Problem(i64 p, i64 n, i64 layout, bool weighted, T offset = 2)
-      : p(p), n(n), layout(layout), x(p * n), arrays(17 * p + 3 * p * p, untouched) {
+      : p(p), n(n), layout(layout), x(p * n), arrays(std::size(vectors) * p + std::size(matrices) * p * p, untouched) {
     std::mt19937 engine(42);
     std::exponential_distribution<T> spread(1);
     for (T& v : x) v = offset + spread(engine);
@@ -79,20 +84,23 @@ template <class T> struct Problem {
     if (weighted) {
       for (i64 j = 0; j < n; ++j) weights.push_back(j < 3 ? 0 : j % 50 == 9 ? T(-0.25) : T(1 + j % 7) / 4);
     }
-    task.integer_width = 1;
-    task.dimension = &this->p;
-    task.observation_count = &this->n;
-    task.observation_storage = &this->layout;
-    task.observations = x.data();
+    set_data(task, this->p, this->n, this->layout, x.data());
     if (weighted) task.weights = weights.data();
     T* next = arrays.data();
-    for (const Vector& v : vectors) task.*v.array = next, next += p;
-    for (const Matrix& m : matrices) task.*m.array = next, task.*m.storage = &form, next += p * p;
+    for (const Vector& v : vectors) {
+      task.*v.array = next;
+      next += p;
+    }
+    for (const Matrix& m : matrices) {
+      task.*m.array = next;
+      task.*m.storage = &form;
+      next += p * p;
+    }
   }
   Problem(const Problem&) = delete;
   ~Problem() { forget(); }
 
-  i64 place(i64 i, i64 j) const { return layout & SS_STORAGE_ROWS ? i * n + j : j * p + i; }
+  i64 place(i64 i, i64 j) const { return layout & rows ? i * n + j : j * p + i; }
   T weight(i64 j) const { return weights.empty() ? 1 : weights[j]; }
   T* array(SSArray SSTask::*which) { return task.*which; }
 
@@ -100,12 +108,19 @@ template <class T> struct Problem {
     Sums s;
     for (i64 j = 0; j < n; ++j) {
       const long double w = weight(j), v = x[place(i, j)];
-      s.w += w, s.w2 += w * w;
-      for (long double term = w, k = 1; k < 5; ++k) s.raw[int(k)] += term *= v;
+      s.w += w;
+      s.w2 += w * w;
+      for (long double term = w, k = 1; k < 5; ++k) {
+        term *= v;
+        s.raw[int(k)] += term;
+      }
     }
     for (i64 j = 0; j < n; ++j) {
       const long double d = x[place(i, j)] - s.mean();
-      for (long double term = weight(j) * d, k = 2; k < 5; ++k) s.central[int(k)] += term *= d;
+      for (long double term = weight(j) * d, k = 2; k < 5; ++k) {
+        term *= d;
+        s.central[int(k)] += term;
+      }
     }
     return s;
   }
@@ -178,7 +193,7 @@ inline long double error_of(u64 method) { return method == SS_METHOD_FAST ? 2000
 template <class F> void for_all_ways(F f) {
   core_shuffle_items(1);
   for (i64 threads : {1, 4}) {
-    for (i64 layout : {SS_STORAGE_ROWS, SS_STORAGE_COLUMNS}) {
+    for (i64 layout : {rows, columns}) {
       for (bool weighted : {false, true}) {
         for (u64 method : methods) {
           SCOPED_TRACE(testing::Message() << "method " << method << ", layout " << layout << ", weighted " << weighted

@@ -156,14 +156,14 @@ TYPED_TEST(BasicStatistics, LeaveOtherVariablesAlone) {
 
 TYPED_TEST(BasicStatistics, FollowFromSums) {
   using T = TypeParam;
-  const u64 sums = u64(0xff) << 25, rest = all_estimates & ~sums;
+  const u64 rest = all_estimates & ~all_sums;
   for (i64 form : {SS_MATRIX_FULL, SS_MATRIX_PACKED_L, SS_MATRIX_PACKED_U}) {
     for (bool weighted : {false, true}) {
-      for (u64 method : {0x200, 0x400, 0x600}) {
-        Problem<T> q(5, 500, SS_STORAGE_ROWS, weighted);
+      for (u64 method : {0x200, 0x400, 0x600}) {  // either bit of SS_METHOD_SUMS, or both
+        Problem<T> q(5, 500, rows, weighted);
         q.form = form;
         if (weighted) q.task.accumulated_weights = q.accumulated.data();
-        ASSERT_EQ(q.run(sums, SS_METHOD_ONE_PASS), SS_OK);
+        ASSERT_EQ(q.run(all_sums, SS_METHOD_ONE_PASS), SS_OK);
         q.task.observations = nullptr;
         ASSERT_EQ(q.run(rest, method), SS_OK);
         expect_results(q, all_estimates, 2000);
@@ -182,11 +182,11 @@ TYPED_TEST(BasicStatistics, AddUpInOrder) {
   using T = TypeParam;
   core_set_threads(1);
   for (i64 p : {1, 2, 3, 4, 5, 7, 8, 9, 16, 17, 33}) {
-    for (i64 layout : {SS_STORAGE_ROWS, SS_STORAGE_COLUMNS}) {
+    for (i64 layout : {rows, columns}) {
       for (bool weighted : {false, true}) {
         SCOPED_TRACE(testing::Message() << "p " << p << ", layout " << layout << ", weighted " << weighted);
         Problem<T> q(p, 207, layout, weighted);
-        if (weighted) q.x[q.place(p - 1, 2)] = std::numeric_limits<T>::quiet_NaN();  // its weight is a leading zero
+        if (weighted) q.x[q.place(p - 1, 2)] = not_a_number<T>;  // its weight is a leading zero
         std::vector<T> central(p), third(p), mean(p, T(2.5));
         T w = 0;
         for (i64 j = weighted ? 3 : 0; j < q.n; ++j) w += q.weight(j);
@@ -195,7 +195,9 @@ TYPED_TEST(BasicStatistics, AddUpInOrder) {
           for (i64 j = weighted ? 3 : 0; j < q.n; ++j) {
             const T v = q.x[q.place(i, j)], d = v - mean[i], wv = q.weight(j) * v, wd = q.weight(j) * d;
             central[i] = std::fma(wd, d, central[i]);
-            sum1 += wv, sum2 += wv * v, third[i] = std::fma(wv * v, v, third[i]);
+            sum1 += wv;
+            sum2 += wv * v;
+            third[i] = std::fma(wv * v, v, third[i]);
           }
           third[i] *= 1 / w;
         }
@@ -210,7 +212,6 @@ TYPED_TEST(BasicStatistics, AddUpInOrder) {
       }
     }
   }
-  core_set_threads(0);
 }
 
 // What the one-pass method keeps, and the steps by which an observation changes it.
@@ -253,7 +254,7 @@ TYPED_TEST(BasicStatistics, ChangeWithEachObservation) {
                           SS_EST_RAW_MOMENT_2 | SS_EST_RAW_MOMENT_3 | SS_EST_RAW_MOMENT_4 | SS_EST_CENTRAL_SUM_2 |
                               SS_EST_CENTRAL_SUM_3 | SS_EST_CENTRAL_SUM_4};
   for (i64 p : {1, 2, 3, 5, 8, 11, 21, 43}) {
-    for (i64 layout : {SS_STORAGE_ROWS, SS_STORAGE_COLUMNS}) {
+    for (i64 layout : {rows, columns}) {
       for (bool weighted : {false, true}) {
         for (u64 moments : requests) {
           const u64 estimates = SS_EST_MEAN | SS_EST_CROSS_PRODUCT | moments;
@@ -261,7 +262,7 @@ TYPED_TEST(BasicStatistics, ChangeWithEachObservation) {
                        << "p " << p << ", layout " << layout << ", weighted " << weighted << ", moments " << moments);
           Problem<T> q(p, 141, layout, weighted);
           q.task.accumulated_weights = q.accumulated.data();
-          if (weighted) q.x[q.place(p - 1, 2)] = std::numeric_limits<T>::quiet_NaN();  // its weight is a leading zero
+          if (weighted) q.x[q.place(p - 1, 2)] = not_a_number<T>;  // its weight is a leading zero
           Running<T> expected(q, moments & SS_EST_CENTRAL_SUM_4);
           for (int call = 0; call < 2; ++call) {
             ASSERT_EQ(q.run(estimates, SS_METHOD_ONE_PASS), SS_OK);
@@ -292,14 +293,16 @@ TYPED_TEST(BasicStatistics, ChangeWithEachObservation) {
       }
     }
   }
-  core_set_threads(0);
 }
 
 TYPED_TEST(BasicStatistics, RefuseWhatIsMissing) {
   using T = TypeParam;
   using Change = void (*)(Problem<T>&);
   auto spoilt = [](Problem<T>& q) {  // whatever is checked after the arrays
-    q.n = 0, q.layout = 0, q.task.observations = nullptr, q.task.covariance_storage = nullptr;
+    q.n = 0;
+    q.layout = 0;
+    q.task.observations = nullptr;
+    q.task.covariance_storage = nullptr;
   };
   const struct {
     const char* name;
@@ -308,49 +311,64 @@ TYPED_TEST(BasicStatistics, RefuseWhatIsMissing) {
     i32 status;
   } cases[] = {
       {"no method", spoilt, SS_EST_MEAN, 0, SS_ERR_METHOD},
-      {"two methods", spoilt, SS_EST_MEAN, 3, SS_ERR_METHOD},
-      {"mean first", [](auto& q) { q.task.mean = q.task.kurtosis = nullptr; }, SS_EST_KURTOSIS, 1, SS_ERR_MEAN},
-      {"raw moments", [](auto& q) { q.task.raw_moment_4 = nullptr; }, SS_EST_KURTOSIS, 2, SS_ERR_RAW_MOMENT_4},
-      {"not by sums", [](auto& q) { q.task.raw_moment_4 = nullptr; }, SS_EST_KURTOSIS, 0x200, SS_OK},
-      {"fast sums", [](auto& q) { q.task.raw_moment_2 = nullptr; }, SS_EST_CENTRAL_SUM_2, 1, SS_ERR_RAW_MOMENT_2},
-      {"other sums", [](auto& q) { q.task.raw_moment_2 = nullptr; }, SS_EST_CENTRAL_SUM_2, 2, SS_OK},
-      {"a sum of sums", spoilt, SS_EST_SUM, 0x200, SS_ERR_METHOD},
-      {"cross-product", [](auto& q) { q.task.cross_product = nullptr; }, SS_EST_COVARIANCE, 0x400,
+      {"two methods", spoilt, SS_EST_MEAN, SS_METHOD_FAST | SS_METHOD_ONE_PASS, SS_ERR_METHOD},
+      {"mean first", [](auto& q) { q.task.mean = q.task.kurtosis = nullptr; }, SS_EST_KURTOSIS, SS_METHOD_FAST,
+       SS_ERR_MEAN},
+      {"raw moments", [](auto& q) { q.task.raw_moment_4 = nullptr; }, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS,
+       SS_ERR_RAW_MOMENT_4},
+      {"not by sums", [](auto& q) { q.task.raw_moment_4 = nullptr; }, SS_EST_KURTOSIS, SS_METHOD_SUMS, SS_OK},
+      {"fast sums", [](auto& q) { q.task.raw_moment_2 = nullptr; }, SS_EST_CENTRAL_SUM_2, SS_METHOD_FAST,
+       SS_ERR_RAW_MOMENT_2},
+      {"other sums", [](auto& q) { q.task.raw_moment_2 = nullptr; }, SS_EST_CENTRAL_SUM_2, SS_METHOD_ONE_PASS, SS_OK},
+      {"a sum of sums", spoilt, SS_EST_SUM, SS_METHOD_SUMS, SS_ERR_METHOD},
+      {"cross-product", [](auto& q) { q.task.cross_product = nullptr; }, SS_EST_COVARIANCE, SS_METHOD_SUMS,
        SS_ERR_CROSS_PRODUCT},
-      {"weights of sums", [](auto& q) { q.task.weights = q.x.data(); }, SS_EST_MEAN, 0x400, SS_ERR_ACCUMULATED_WEIGHTS},
-      {"count of sums", [](auto& q) { q.task.observation_count = nullptr; }, SS_EST_MEAN, 0x400,
+      {"weights of sums", [](auto& q) { q.task.weights = q.x.data(); }, SS_EST_MEAN, SS_METHOD_SUMS,
        SS_ERR_ACCUMULATED_WEIGHTS},
-      {"no count of sums", [](auto& q) { q.n = 0; }, SS_EST_MEAN, 0x400, SS_ERR_OBSERVATION_COUNT},
-      {"count", spoilt, SS_EST_COVARIANCE, 1, SS_ERR_OBSERVATION_COUNT},
-      {"observations", [](auto& q) { q.task.observations = nullptr, q.layout = 0; }, 0, 1, SS_ERR_OBSERVATIONS},
-      {"no layout", [](auto& q) { q.task.observation_storage = nullptr; }, 0, 1, SS_ERR_STORAGE_POINTER},
-      {"bad layout", [](auto& q) { q.layout = 1, q.task.mean = nullptr; }, SS_EST_SUM, 256, SS_ERR_STORAGE},
-      {"given mean", [](auto& q) { q.task.mean = nullptr; }, SS_EST_SUM, 256, SS_ERR_MEAN},
-      {"form", [](auto& q) { q.task.correlation_storage = nullptr; }, SS_EST_CORRELATION, 1, SS_ERR_STORAGE_POINTER},
-      {"other form", [](auto& q) { q.task.correlation_storage = nullptr; }, SS_EST_COVARIANCE, 1, SS_OK},
-      {"variables", [](auto& q) { q.p = 0; }, SS_EST_COVARIANCE, 1, SS_ERR_DIMENSION},
+      {"count of sums", [](auto& q) { q.task.observation_count = nullptr; }, SS_EST_MEAN, SS_METHOD_SUMS,
+       SS_ERR_ACCUMULATED_WEIGHTS},
+      {"no count of sums", [](auto& q) { q.n = 0; }, SS_EST_MEAN, SS_METHOD_SUMS, SS_ERR_OBSERVATION_COUNT},
+      {"count", spoilt, SS_EST_COVARIANCE, SS_METHOD_FAST, SS_ERR_OBSERVATION_COUNT},
+      {"observations",
+       [](auto& q) {
+         q.task.observations = nullptr;
+         q.layout = 0;
+       },
+       0, SS_METHOD_FAST, SS_ERR_OBSERVATIONS},
+      {"no layout", [](auto& q) { q.task.observation_storage = nullptr; }, 0, SS_METHOD_FAST, SS_ERR_STORAGE_POINTER},
+      {"bad layout",
+       [](auto& q) {
+         q.layout = 1;
+         q.task.mean = nullptr;
+       },
+       SS_EST_SUM, SS_METHOD_TWO_PASS, SS_ERR_STORAGE},
+      {"given mean", [](auto& q) { q.task.mean = nullptr; }, SS_EST_SUM, SS_METHOD_TWO_PASS, SS_ERR_MEAN},
+      {"form", [](auto& q) { q.task.correlation_storage = nullptr; }, SS_EST_CORRELATION, SS_METHOD_FAST,
+       SS_ERR_STORAGE_POINTER},
+      {"other form", [](auto& q) { q.task.correlation_storage = nullptr; }, SS_EST_COVARIANCE, SS_METHOD_FAST, SS_OK},
+      {"variables", [](auto& q) { q.p = 0; }, SS_EST_COVARIANCE, SS_METHOD_FAST, SS_ERR_DIMENSION},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    Problem<T> q(2, 10, SS_STORAGE_ROWS, false);
+    Problem<T> q(2, 10, rows, false);
     const std::vector<T> before = q.arrays;
     c.change(q);
     EXPECT_EQ(q.run(c.estimates, c.method), c.status);
     EXPECT_EQ(q.arrays == before, c.status != SS_OK);
   }
-  EXPECT_EQ(this->basic(nullptr, SS_EST_MEAN, 1, core_services()), SS_ERR_NULL_TASK);
+  EXPECT_EQ(this->basic(nullptr, SS_EST_MEAN, SS_METHOD_FAST, core_services()), SS_ERR_NULL_TASK);
 }
 
 // A call without memory changes nothing, so that it may be repeated.
 TYPED_TEST(BasicStatistics, ChangeNothingWithoutMemory) {
   using T = TypeParam;
   core_set_threads(4);
-  for (u64 method : {1, 2, 0x100, 0x200}) {
-    Problem<T> q(9, 2000, SS_STORAGE_COLUMNS, true);
+  for (u64 method : {SS_METHOD_FAST, SS_METHOD_ONE_PASS, SS_METHOD_TWO_PASS, SS_METHOD_SUMS}) {
+    Problem<T> q(9, 2000, columns, true);
     q.task.accumulated_weights = q.accumulated.data();
     q.give_means();
     ASSERT_EQ(q.run(all_estimates, SS_METHOD_ONE_PASS), SS_OK);
-    const u64 estimates = method == 0x200 ? SS_EST_CORRELATION | SS_EST_MEAN : all_estimates;
+    const u64 estimates = method == SS_METHOD_SUMS ? SS_EST_CORRELATION | SS_EST_MEAN : all_estimates;
     const std::vector<T> arrays = q.arrays, accumulated = q.accumulated;
     i32 status = SS_ERR_NO_MEMORY;
     for (i64 k = 1; status; ++k) {
@@ -362,7 +380,6 @@ TYPED_TEST(BasicStatistics, ChangeNothingWithoutMemory) {
     }
     core_fail_allocation(0);
   }
-  core_set_threads(0);
 }
 
 }  // namespace

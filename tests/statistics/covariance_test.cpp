@@ -57,8 +57,11 @@ TYPED_TEST(Covariance, ParametrizationRepairsCorrelations) {
           const std::vector<T> before = in;
           SSTask task{};
           task.integer_width = 1;
-          task.dimension = &p, task.correlation = in.data(), task.correlation_storage = &from;
-          task.parametrized_correlation = out.data(), task.parametrized_correlation_storage = &to;
+          task.dimension = &p;
+          task.correlation = in.data();
+          task.correlation_storage = &from;
+          task.parametrized_correlation = out.data();
+          task.parametrized_correlation_storage = &to;
           const i32 status = this->parametrize(&task, 0, SS_METHOD_CORRELATION_SPECTRAL, nullptr);
           if (in_place && to == SS_MATRIX_FULL && from != to) {
             EXPECT_EQ(status, SS_ERR_STORAGE);
@@ -68,7 +71,8 @@ TYPED_TEST(Covariance, ParametrizationRepairsCorrelations) {
           EXPECT_EQ(status, repaired ? SS_OK : SS_WARN_CORRELATION_UNCHANGED);
           std::vector<T> expected = stored<T>(to, p, element(repaired ? 0.5 : size));
           if (in_place && !repaired && from == to) expected = before;
-          expected.resize(to == SS_MATRIX_FULL ? 9 : 6), out.resize(expected.size());
+          expected.resize(to == SS_MATRIX_FULL ? 9 : 6);
+          out.resize(expected.size());
           expect_near(out, expected, this->tolerance);
         }
       }
@@ -82,16 +86,25 @@ TYPED_TEST(Covariance, ParametrizationRefusesWhatIsMissing) {
   T in = 0, out = 5;
   SSTask task{};
   task.dimension = &zero;
-  u64 method = 1;
+  u64 method = SS_METHOD_FAST;
   auto expect = [&](i32 status) { EXPECT_EQ(this->parametrize(&task, 0, method, nullptr), status); };
-  expect(SS_ERR_DIMENSION), task.dimension = &one;
-  expect(SS_ERR_CORRELATION), task.correlation = &in;
-  expect(SS_ERR_STORAGE_POINTER), task.correlation_storage = &three;
-  expect(SS_ERR_STORAGE), task.correlation_storage = &upper;
-  expect(SS_ERR_PARAMETRIZED_CORRELATION), task.parametrized_correlation = &out;
-  expect(SS_ERR_STORAGE_POINTER), task.parametrized_correlation_storage = &negative;
-  expect(SS_ERR_STORAGE), task.parametrized_correlation_storage = &upper;
-  expect(SS_ERR_METHOD), method = SS_METHOD_CORRELATION_SPECTRAL, core_fail_allocation(1);
+  expect(SS_ERR_DIMENSION);
+  task.dimension = &one;
+  expect(SS_ERR_CORRELATION);
+  task.correlation = &in;
+  expect(SS_ERR_STORAGE_POINTER);
+  task.correlation_storage = &three;
+  expect(SS_ERR_STORAGE);
+  task.correlation_storage = &upper;
+  expect(SS_ERR_PARAMETRIZED_CORRELATION);
+  task.parametrized_correlation = &out;
+  expect(SS_ERR_STORAGE_POINTER);
+  task.parametrized_correlation_storage = &negative;
+  expect(SS_ERR_STORAGE);
+  task.parametrized_correlation_storage = &upper;
+  expect(SS_ERR_METHOD);
+  method = SS_METHOD_CORRELATION_SPECTRAL;
+  core_fail_allocation(1);
   expect(SS_ERR_NO_MEMORY);
   expect(SS_ERR_CORRELATION_REPAIR);  // no eigenvalue is left
   EXPECT_EQ(out, 5);
@@ -138,12 +151,16 @@ TYPED_TEST(Covariance, PartialIsWhatEliminationLeaves) {
         std::vector<T> out(k * k, T(-7)), correlation = out;
         SSTask task{};
         task.integer_width = 1;
-        task.dimension = &p, task.partial_indices = roles;
+        task.dimension = &p;
+        task.partial_indices = roles;
         (correlated ? task.correlation : task.covariance) = in.data();
         (correlated ? task.correlation_storage : task.covariance_storage) = &from;
-        task.partial_covariance = out.data(), task.partial_covariance_storage = &to;
-        task.partial_correlation = correlation.data(), task.partial_correlation_storage = &to;
-        ASSERT_EQ(this->partial(&task, SS_EST_PARTIAL_COVARIANCE | SS_EST_PARTIAL_CORRELATION, 1, nullptr), SS_OK);
+        task.partial_covariance = out.data();
+        task.partial_covariance_storage = &to;
+        task.partial_correlation = correlation.data();
+        task.partial_correlation_storage = &to;
+        ASSERT_EQ(this->partial(&task, SS_EST_PARTIAL_COVARIANCE | SS_EST_PARTIAL_CORRELATION, SS_METHOD_FAST, nullptr),
+                  SS_OK);
         expect_near(out, stored<T>(to, k, partial), this->tolerance);
         expect_near(correlation, stored<T>(to, k, partial_correlations), this->tolerance);
       }
@@ -173,22 +190,35 @@ TYPED_TEST(Covariance, PartialRefusesWhatIsMissing) {
   const i32 zero = 0, two = 2, full = 0, kept_only[] = {1, 0}, fixed_only[] = {-1, 2}, roles[] = {1, -1};
   T covariance[] = {4, 1, 1, 0}, out = 5;
   SSTask task{};
-  u64 method = 2;
+  u64 method = SS_METHOD_ONE_PASS;
   auto expect = [&](i32 status) {
     EXPECT_EQ(this->partial(&task, SS_EST_PARTIAL_COVARIANCE | SS_EST_PARTIAL_CORRELATION, method, nullptr), status);
   };
-  expect(SS_ERR_COVARIANCE), task.covariance = covariance, task.correlation_storage = &full;
-  expect(SS_ERR_STORAGE_POINTER), task.covariance_storage = &full;
-  expect(SS_ERR_PARTIAL_INDICES), task.partial_indices = kept_only;
-  expect(SS_ERR_PARTIAL_COVARIANCE), task.partial_covariance = &out;
-  expect(SS_ERR_STORAGE_POINTER), task.partial_covariance_storage = &full;
-  expect(SS_ERR_PARTIAL_CORRELATION), task.partial_correlation = &out;
-  expect(SS_ERR_STORAGE_POINTER), task.partial_correlation_storage = &full;
+  expect(SS_ERR_COVARIANCE);
+  task.covariance = covariance;
+  task.correlation_storage = &full;
+  expect(SS_ERR_STORAGE_POINTER);
+  task.covariance_storage = &full;
+  expect(SS_ERR_PARTIAL_INDICES);
+  task.partial_indices = kept_only;
+  expect(SS_ERR_PARTIAL_COVARIANCE);
+  task.partial_covariance = &out;
+  expect(SS_ERR_STORAGE_POINTER);
+  task.partial_covariance_storage = &full;
+  expect(SS_ERR_PARTIAL_CORRELATION);
+  task.partial_correlation = &out;
+  expect(SS_ERR_STORAGE_POINTER);
+  task.partial_correlation_storage = &full;
   task.dimension = &zero;
-  expect(SS_ERR_METHOD), method = 1;
-  expect(SS_ERR_PARTIAL_DIMENSION), task.dimension = &two;
-  expect(SS_ERR_PARTIAL_DIMENSION), task.partial_indices = fixed_only;
-  expect(SS_ERR_PARTIAL_DIMENSION), task.partial_indices = roles, core_fail_allocation(1);
+  expect(SS_ERR_METHOD);
+  method = SS_METHOD_FAST;
+  expect(SS_ERR_PARTIAL_DIMENSION);
+  task.dimension = &two;
+  expect(SS_ERR_PARTIAL_DIMENSION);
+  task.partial_indices = fixed_only;
+  expect(SS_ERR_PARTIAL_DIMENSION);
+  task.partial_indices = roles;
+  core_fail_allocation(1);
   expect(SS_ERR_NO_MEMORY);
   expect(SS_ERR_PARTIAL_POTRF);
   EXPECT_EQ(out, 5);
@@ -213,7 +243,7 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
   const i64 group_selection[g] = {1, 0, 0, 1, 1, 0};
   std::mt19937 engine;
   for (i64 p : {3, 12}) {
-    for (i64 layout : {SS_STORAGE_ROWS, SS_STORAGE_COLUMNS}) {
+    for (i64 layout : {rows, columns}) {
       for (i64 form : forms) {
         for (bool weighted : {false, true}) {
           const bool gap = p == 3 && weighted, selective = form != SS_MATRIX_PACKED_L;
@@ -222,22 +252,25 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
           selection[1] = selective ? i64(1) << 32 : 1;
           for (T& value : x) value = T(1000 + engine() % 64);
           for (i64 j = 0; j < n; ++j) {
-            groups[j] = engine() % g, weights[j] = T(engine() % 3);
+            groups[j] = engine() % g;
+            weights[j] = T(engine() % 3);
             if (gap && groups[j] == 3) groups[j] = 5;
           }
-          auto at = [&](i64 i, i64 j) { return double(layout == SS_STORAGE_ROWS ? x[i * n + j] : x[j * p + i]); };
+          auto at = [&](i64 i, i64 j) { return double(layout == rows ? x[i * n + j] : x[j * p + i]); };
 
           std::vector<Moments> moments(g);
           for (i64 k = 0; k < g; ++k) {
             Moments& m = moments[k];
-            m.sum.resize(p), m.products.resize(p * p);
+            m.sum.resize(p);
+            m.products.resize(p * p);
             auto for_members = [&](auto f) {
               for (i64 j = 0; j < n; ++j) {
                 if (groups[j] == k) f(j, weighted ? double(weights[j]) : 1);
               }
             };
             for_members([&](i64 j, double w) {
-              m.weight += w, m.weight_2 += w * w;
+              m.weight += w;
+              m.weight_2 += w * w;
               for (i64 i = 0; i < p; ++i) m.sum[i] += w * at(i, j);
             });
             for_members([&](i64 j, double w) {
@@ -270,7 +303,8 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
           double weight = 0, divisor = 0;
           for (i64 k = 0, order = 0; k < g; ++k) {
             const Moments& m = moments[k];
-            weight += m.weight, divisor += m.weight > 0 ? m.divisor() : 0;
+            weight += m.weight;
+            divisor += m.weight > 0 ? m.divisor() : 0;
             if (!group_selection[k]) continue;
             expect(
                 &expected_means[order * p], &expected_covariances[order * size],
@@ -288,17 +322,19 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
               [&](i64 i) { return total(&Moments::products, i) / divisor; });
 
           SSTask task{};
-          task.integer_width = 1;
-          task.dimension = &p, task.observation_count = &n, task.observation_storage = &layout;
-          task.observations = x.data(), task.group_indices = groups.data(), task.group_selection = group_selection;
+          set_data(task, p, n, layout, x.data());
+          task.group_indices = groups.data();
+          task.group_selection = group_selection;
           if (weighted) task.weights = weights.data();
           if (selective) task.variable_selection = selection.data();
           task.pooled_storage = task.group_storage = &form;
-          task.pooled_mean = pooled_mean.data(), task.pooled_covariance = pooled_covariance.data();
-          task.group_means = means.data(), task.group_covariances = covariances.data();
+          task.pooled_mean = pooled_mean.data();
+          task.pooled_covariance = pooled_covariance.data();
+          task.group_means = means.data();
+          task.group_covariances = covariances.data();
           core_set_threads(4);
           core_shuffle_items(1);
-          ASSERT_EQ(this->pooled(&task, everything, 0x3, core_services()), SS_OK);
+          ASSERT_EQ(this->pooled(&task, everything, SS_METHOD_ONE_PASS | SS_METHOD_FAST, core_services()), SS_OK);
           expect_near(means, expected_means, this->tolerance);
           expect_near(covariances, expected_covariances, 50 * this->tolerance);
           expect_near(pooled_mean, expected_pooled_mean, this->tolerance);
@@ -307,7 +343,7 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
           // The number of threads changes no bit.
           const std::vector<T> by_four = pooled_covariance;
           core_set_threads(1);
-          ASSERT_EQ(this->pooled(&task, SS_EST_POOLED_COVARIANCE, 0x2, core_services()), SS_OK);
+          ASSERT_EQ(this->pooled(&task, SS_EST_POOLED_COVARIANCE, SS_METHOD_ONE_PASS, core_services()), SS_OK);
           ASSERT_EQ(memcmp(by_four.data(), pooled_covariance.data(), size * sizeof(T)), 0);
         }
       }
@@ -351,21 +387,36 @@ TYPED_TEST(Covariance, OfGroupsRefusesWhatIsMissing) {
   const T x[] = {1, 3};
   T results[4] = {5, 5, 5, 5};
   SSTask task{};
-  task.dimension = &p, task.observation_count = &n, task.observations = x, task.observation_storage = &none;
-  u64 method = 1;
+  task.dimension = &p;
+  task.observation_count = &n;
+  task.observations = x;
+  task.observation_storage = &none;
+  u64 method = SS_METHOD_FAST;
   auto expect = [&](i32 status) { EXPECT_EQ(this->pooled(&task, everything, method, core_services()), status); };
-  expect(SS_ERR_STORAGE), task.observation_storage = &rows;
-  expect(SS_ERR_GROUP_INDICES), task.group_indices = negative_group;
-  expect(SS_ERR_POOLED_MEAN), task.pooled_mean = results;
-  expect(SS_ERR_STORAGE_POINTER), task.pooled_storage = &full;
-  expect(SS_ERR_POOLED_COVARIANCE), task.pooled_covariance = results + 1;
-  expect(SS_ERR_GROUP_INDICES), task.group_selection = wrong_selection;
-  expect(SS_ERR_GROUP_MEANS), task.group_means = results + 2;
-  expect(SS_ERR_STORAGE_POINTER), task.group_storage = &full;
-  expect(SS_ERR_GROUP_COVARIANCES), task.group_covariances = results + 3;
-  expect(SS_ERR_METHOD), method = 2;
-  expect(SS_ERR_GROUP_INDEX_VALUE), task.group_indices = groups;
-  expect(SS_ERR_GROUP_INDEX_VALUE), task.group_selection = selection;
+  expect(SS_ERR_STORAGE);
+  task.observation_storage = &rows;
+  expect(SS_ERR_GROUP_INDICES);
+  task.group_indices = negative_group;
+  expect(SS_ERR_POOLED_MEAN);
+  task.pooled_mean = results;
+  expect(SS_ERR_STORAGE_POINTER);
+  task.pooled_storage = &full;
+  expect(SS_ERR_POOLED_COVARIANCE);
+  task.pooled_covariance = results + 1;
+  expect(SS_ERR_GROUP_INDICES);
+  task.group_selection = wrong_selection;
+  expect(SS_ERR_GROUP_MEANS);
+  task.group_means = results + 2;
+  expect(SS_ERR_STORAGE_POINTER);
+  task.group_storage = &full;
+  expect(SS_ERR_GROUP_COVARIANCES);
+  task.group_covariances = results + 3;
+  expect(SS_ERR_METHOD);
+  method = SS_METHOD_ONE_PASS;
+  expect(SS_ERR_GROUP_INDEX_VALUE);
+  task.group_indices = groups;
+  expect(SS_ERR_GROUP_INDEX_VALUE);
+  task.group_selection = selection;
   for (int k : {1, 2}) {
     core_fail_allocation(k);
     expect(SS_ERR_NO_MEMORY);

@@ -1,5 +1,3 @@
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -8,18 +6,19 @@
 #include <random>
 #include <vector>
 
-#include "core_controls.h"
 #include "qor/kiv_types.h"
-#include "qor/ss_entries.h"
+#include "statistics/fixture.h"
 
 namespace {
 
-template <class T> struct Marker;
-template <> struct Marker<float> { static constexpr u32 least = 0xFFC00000; };
-template <> struct Marker<double> { static constexpr u64 least = 0xFFF8000000000000; };
+// Any negative quiet NaN marks a missing value.
+template <class T> T marker(u32 payload) {
+  using Bits = std::conditional_t<sizeof(T) == 4, u32, u64>;
+  return std::bit_cast<T>(Bits(std::bit_cast<Bits>(SS_MISSING_VALUE<T>) + payload));
+}
 
 template <class T> i32 call(SSTask* task, u64 method = SS_METHOD_MULTIPLE_IMPUTATION) {
-  return (sizeof(T) == 4 ? _kivsSSMissingValues : _kivdSSMissingValues)(task, 0, method, nullptr);
+  return Routines<T>::impute(task, 0, method, nullptr);
 }
 
 // A task with room for all results. Observations are given as rows of doubles, and each says whether it is missing.
@@ -29,13 +28,13 @@ template <class T> struct Problem {
   std::vector<T> x, params, simulated, estimates, prior, start;
   i64 missing = 0;
 
-  Problem(i64 p, const std::vector<double>& rows, Gaps gaps, i64 imputations, i64 draws, i64 storage = SS_STORAGE_ROWS)
-      : p(p), n(i64(rows.size()) / p), storage(storage), x(rows.size()) {
+  Problem(i64 p, const std::vector<double>& table, Gaps gaps, i64 imputations, i64 draws, i64 storage = rows)
+      : p(p), n(i64(table.size()) / p), storage(storage), x(table.size()) {
     for (i64 j = 0; j < n; ++j) {
       for (i64 i = 0; i < p; ++i) {
         const bool gap = gaps(i, j);
         missing += gap;
-        x[place(i, j)] = gap ? std::bit_cast<T>(Marker<T>::least + u32(missing % 3)) : T(rows[j * p + i]);
+        x[place(i, j)] = gap ? marker<T>(missing % 3) : T(table[j * p + i]);
       }
     }
     params = {0, T(draws), 0, T(imputations), T(missing)};
@@ -44,18 +43,23 @@ template <class T> struct Problem {
   }
 
   i64 record() const { return p * (p + 3) / 2; }
-  i64 place(i64 i, i64 j) const { return storage == SS_STORAGE_ROWS ? i * n + j : j * p + i; }
+  i64 place(i64 i, i64 j) const { return storage == rows ? i * n + j : j * p + i; }
   const T* estimate(i64 k) const { return &estimates[k * record()]; }
 
   i32 run() {
     prior_count = i64(prior.size());
     SSTask task{};
-    task.integer_width = 1;
-    task.dimension = &p, task.observation_count = &n, task.observation_storage = &storage;
-    task.observations = x.data(), task.imputation_param_count = &param_count, task.imputation_params = params.data();
-    task.simulated_values_count = &simulated_count, task.simulated_values = simulated.data();
-    task.estimates_count = &estimates_count, task.estimates = estimates.data();
-    if (prior_count) task.prior_count = &prior_count, task.prior = prior.data();
+    set_data(task, p, n, storage, x.data());
+    task.imputation_param_count = &param_count;
+    task.imputation_params = params.data();
+    task.simulated_values_count = &simulated_count;
+    task.simulated_values = simulated.data();
+    task.estimates_count = &estimates_count;
+    task.estimates = estimates.data();
+    if (prior_count) {
+      task.prior_count = &prior_count;
+      task.prior = prior.data();
+    }
     if (!start.empty()) task.initial_estimates = start.data();
     return call<T>(&task);
   }
@@ -98,18 +102,15 @@ double form(const Matrix& a, const std::vector<double>& d) {
 std::vector<double> correlated(i64 p, i64 n) {
   std::mt19937 engine;
   std::normal_distribution<double> normal;
-  std::vector<double> rows(n * p);
+  std::vector<double> table(n * p);
   for (i64 j = 0; j < n; ++j) {
     const double common = normal(engine);
-    for (i64 i = 0; i < p; ++i) rows[j * p + i] = float(1000 * (i % 3) + common + (1 + i % 2) * normal(engine));
+    for (i64 i = 0; i < p; ++i) table[j * p + i] = float(1000 * (i % 3) + common + (1 + i % 2) * normal(engine));
   }
-  return rows;
+  return table;
 }
 
-template <class T> struct Imputation : testing::Test {
-  ~Imputation() { EXPECT_EQ(core_live_blocks(), 0); }
-};
-using Precisions = testing::Types<float, double>;
+template <class T> struct Imputation : StatisticsTest<T> {};
 TYPED_TEST_SUITE(Imputation, Precisions);
 
 // When whoever misses a variable misses all later ones, too, each is regressed on the earlier ones.
@@ -117,7 +118,7 @@ TYPED_TEST(Imputation, StartsFromTheLikeliestMeanAndCovariance) {
   using T = TypeParam;
   for (const i64 p : {1, 4, 70}) {
     const i64 n = 10 * p + 200;
-    const std::vector<double> rows = correlated(p, n);
+    const std::vector<double> table = correlated(p, n);
     auto has = [=](i64 i, i64 j) { return j * 7 % n < n - (i + 1) * n / (3 * p); };
 
     std::vector<double> mean(p);
@@ -128,18 +129,19 @@ TYPED_TEST(Imputation, StartsFromTheLikeliestMeanAndCovariance) {
       double count = 0;
       for (i64 j = 0; j < n; ++j) count += has(v, j);
       for (i64 j = 0; j < n; ++j) {
-        for (i64 i = 0; i <= v && has(v, j); ++i) centre[i] += rows[j * p + i] / count;
+        for (i64 i = 0; i <= v && has(v, j); ++i) centre[i] += table[j * p + i] / count;
       }
       for (i64 j = 0; j < n; ++j) {
         if (!has(v, j)) continue;
-        const double d = (rows[j * p + v] - centre[v]) / count;
-        for (i64 i = 0; i <= v; ++i) with[i] += d * (rows[j * p + i] - centre[i]);
+        const double d = (table[j * p + v] - centre[v]) / count;
+        for (i64 i = 0; i <= v; ++i) with[i] += d * (table[j * p + i] - centre[i]);
         for (i64 i = 0; i < v * v; ++i) {
-          among[i] += (rows[j * p + i / v] - centre[i / v]) * (rows[j * p + i % v] - centre[i % v]) / count;
+          among[i] += (table[j * p + i / v] - centre[i / v]) * (table[j * p + i % v] - centre[i % v]) / count;
         }
       }
       among = inverse(among, v);
-      mean[v] = centre[v], covariance[v * p + v] = with[v];
+      mean[v] = centre[v];
+      covariance[v * p + v] = with[v];
       for (i64 i = 0; i < v; ++i) {
         for (i64 k = 0; k < v; ++k) slopes[i] += among[i * v + k] * with[k];
       }
@@ -152,14 +154,15 @@ TYPED_TEST(Imputation, StartsFromTheLikeliestMeanAndCovariance) {
       for (i64 i = 0; i < v; ++i) covariance[v * p + v] += slopes[i] * covariance[v * p + i];
     }
 
-    for (const i64 storage : {SS_STORAGE_ROWS, SS_STORAGE_COLUMNS}) {
+    for (const i64 storage : {rows, columns}) {
       Problem<T> problem(
-          p, rows, [=](i64 i, i64 j) { return !has(i, j); }, 1, 1, storage);
-      problem.params[0] = 1000, problem.params[2] = sizeof(T) == 4 ? T(1e-5) : T(1e-11);
+          p, table, [=](i64 i, i64 j) { return !has(i, j); }, 1, 1, storage);
+      problem.params[0] = 1000;
+      problem.params[2] = sizeof(T) == 4 ? T(1e-5) : T(1e-11);
       // An impossible prior stops the call before it draws anything in place of its first estimate.
       problem.prior.assign(problem.record() + 2, 0);
       for (i64 i = 0, at = p + 2; i < p; at += p - i++) problem.prior[at] = T(-1e9);
-      ASSERT_EQ(problem.run(), SS_ERR_IMPUTATION_LAPACK - 3);
+      ASSERT_EQ(problem.run(), SS_ERR_POSTERIOR_SCALE);
       const Matrix found = unpacked(problem.estimate(0) + p, p);
       const double tolerance = sizeof(T) == 4 ? 2e-3 : 1e-8;
       for (i64 i = 0; i < p; ++i) EXPECT_NEAR(problem.estimates[i], mean[i], tolerance) << i;
@@ -176,10 +179,10 @@ void expect_chi_square(double sum, double degrees) { EXPECT_NEAR(sum, degrees, 4
 TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
   using T = TypeParam;
   const i64 p = 3, n = 50, draws = 300;
-  const std::vector<double> rows = correlated(p, n);
+  const std::vector<double> table = correlated(p, n);
   auto misses = [](i64 i, i64 j) { return j % 5 == 4 || (j % 5 == 1 && i == 1) || (j % 5 == 2 && i != 1); };
   for (const bool informed : {false, true}) {
-    Problem<T> problem(p, rows, misses, draws, 1, SS_STORAGE_COLUMNS);
+    Problem<T> problem(p, table, misses, draws, 1, columns);
     if (informed) problem.prior = {1, 1001, 2001, 20.5, 30.9, 60, 10, 0, 90, 10, 60};
     ASSERT_EQ(problem.run(), SS_OK);
 
@@ -188,16 +191,21 @@ TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
     Matrix scale(p * p);
     if (informed) {
       known_mean.assign(problem.prior.begin(), problem.prior.begin() + p);
-      weight = 20.5, degrees = 30, scale = unpacked(&problem.prior[p + 2], p);
+      weight = 20.5;
+      degrees = 30;
+      scale = unpacked(&problem.prior[p + 2], p);
     }
-    std::vector<double> values = rows;
+    std::vector<double> values = table;
     double imputation_squares = 0, imputation_degrees = 0, mean_squares = 0, scale_excess = 0;
     const T* simulated = problem.simulated.data();
     for (i64 k = 0; k < draws; ++k) {
       for (i64 j = 0; j < n; ++j) {
         std::vector<i64> gaps;
         for (i64 i = 0; i < p; ++i) {
-          if (misses(i, j)) gaps.push_back(i), values[j * p + i] = *simulated++;
+          if (misses(i, j)) {
+            gaps.push_back(i);
+            values[j * p + i] = *simulated++;
+          }
         }
         const i64 q = i64(gaps.size());
         if (k == 0 || q == 0) continue;
@@ -209,7 +217,8 @@ TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
           for (i64 i = 0; i < p; ++i) pull[a] += precision[gaps[a] * p + i] * (values[j * p + i] - before[i]);
           for (i64 b = 0; b < q; ++b) among[a * q + b] = precision[gaps[a] * p + gaps[b]];
         }
-        imputation_squares += form(inverse(among, q), pull), imputation_degrees += double(q);
+        imputation_squares += form(inverse(among, q), pull);
+        imputation_degrees += double(q);
       }
 
       std::vector<double> mean(p), distance(p);
@@ -220,7 +229,8 @@ TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
         scale[i] += weight * n / (weight + n) * (mean[a] - known_mean[a]) * (mean[b] - known_mean[b]);
       }
       for (i64 i = 0; i < p; ++i) known_mean[i] = (weight * known_mean[i] + n * mean[i]) / (weight + n);
-      weight += n, degrees += n;
+      weight += n;
+      degrees += n;
 
       const T* drawn = problem.estimate(k);
       const Matrix precision = inverse(unpacked(drawn + p, p), p);
@@ -238,10 +248,10 @@ TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
 
 // Two values, so that roundings don't cancel. The prior stops the call after its first estimate, as above.
 TEST(Imputation, SumsOfManyFloatsDontDrift) {
-  std::vector<double> rows(6'000'000);
-  for (std::size_t j = 0; j < rows.size(); ++j) rows[j] = j % 2 ? 1.1f : -1.1f;
+  std::vector<double> table(6'000'000);
+  for (std::size_t j = 0; j < table.size(); ++j) table[j] = j % 2 ? 1.1f : -1.1f;
   Problem<float> problem(
-      1, rows, [](i64, i64 j) { return j < 2; }, 1, 1);
+      1, table, [](i64, i64 j) { return j < 2; }, 1, 1);
   problem.prior = {0, 0, 0, -1e9};
   ASSERT_EQ(problem.run(), SS_ERR_POSTERIOR_SCALE);
   EXPECT_NEAR(problem.estimates[1], 1.21, 1e-5);
@@ -295,33 +305,56 @@ TYPED_TEST(Imputation, WithoutMemoryLeavesTheObservationsAlone) {
 
 TYPED_TEST(Imputation, RefusesWhatIsMissingOrDoesNotFit) {
   using T = TypeParam;
-  const T gap = std::bit_cast<T>(Marker<T>::least), nan = std::numeric_limits<T>::quiet_NaN();
+  const T gap = SS_MISSING_VALUE<T>, nan = not_a_number<T>;
   T x[] = {1, 2, gap, 5, 3, nan}, simulated[2], estimates[60];
   T params[] = {0, T(0.5), 0, T(0.9), 2};
   i32 p = 0, n = 6, storage = 3, param_count = 4, simulated_count = 0, estimates_count = 0;
-  u64 method = 1;
+  u64 method = SS_METHOD_FAST;
   SSTask task{};
   task.dimension = &p;
   auto expect = [&](i32 status) { EXPECT_EQ(call<T>(&task, method), status); };
-  expect(SS_ERR_DIMENSION), p = 1;
-  expect(SS_ERR_STORAGE), task.observation_storage = &storage;
-  expect(SS_ERR_STORAGE), storage = SS_STORAGE_ROWS;
-  expect(SS_ERR_IMPUTATION_PARAMS), task.imputation_params = params;
-  expect(SS_ERR_IMPUTATION_PARAM_COUNT), task.imputation_param_count = &param_count;
-  expect(SS_ERR_IMPUTATION_PARAM_COUNT_VALUE), param_count = 5, task.simulated_values = simulated;
-  expect(SS_ERR_SIMULATED_VALUES_COUNT), task.simulated_values_count = &simulated_count, task.simulated_values = {};
-  expect(SS_ERR_SIMULATED_VALUES), task.simulated_values = simulated, task.estimates = estimates;
-  expect(SS_ERR_NO_IMPUTATION_OUTPUT), task.estimates_count = &estimates_count;
-  expect(SS_ERR_METHOD), method = SS_METHOD_MULTIPLE_IMPUTATION | SS_METHOD_FAST;
-  expect(SS_ERR_OBSERVATION_COUNT), task.observation_count = &n;
-  expect(SS_ERR_OBSERVATIONS), task.observations = x;
-  expect(SS_ERR_MISSING_COUNT), params[4] = nan;  // the positive NaN is a value
-  expect(SS_ERR_MISSING_COUNT), params[4] = 1;
-  expect(SS_ERR_IMPUTATION_COUNT), params[3] = T(0x1p62);
-  expect(SS_ERR_SIMULATED_VALUES_LENGTH), params[3] = 1, simulated_count = 1, estimates_count = 58;
-  expect(SS_ERR_ESTIMATES_LENGTH), estimates_count = 60;  // half a draw asks for 30
+  expect(SS_ERR_DIMENSION);
+  p = 1;
+  expect(SS_ERR_STORAGE);
+  task.observation_storage = &storage;
+  expect(SS_ERR_STORAGE);
+  storage = rows;
+  expect(SS_ERR_IMPUTATION_PARAMS);
+  task.imputation_params = params;
+  expect(SS_ERR_IMPUTATION_PARAM_COUNT);
+  task.imputation_param_count = &param_count;
+  expect(SS_ERR_IMPUTATION_PARAM_COUNT_VALUE);
+  param_count = 5;
+  task.simulated_values = simulated;
+  expect(SS_ERR_SIMULATED_VALUES_COUNT);
+  task.simulated_values_count = &simulated_count;
+  task.simulated_values = {};
+  expect(SS_ERR_SIMULATED_VALUES);
+  task.simulated_values = simulated;
+  task.estimates = estimates;
+  expect(SS_ERR_NO_IMPUTATION_OUTPUT);
+  task.estimates_count = &estimates_count;
+  expect(SS_ERR_METHOD);
+  method = SS_METHOD_MULTIPLE_IMPUTATION | SS_METHOD_FAST;
+  expect(SS_ERR_OBSERVATION_COUNT);
+  task.observation_count = &n;
+  expect(SS_ERR_OBSERVATIONS);
+  task.observations = x;
+  expect(SS_ERR_MISSING_COUNT);
+  params[4] = nan;  // the positive NaN is a value
+  expect(SS_ERR_MISSING_COUNT);
+  params[4] = 1;
+  expect(SS_ERR_IMPUTATION_COUNT);
+  params[3] = T(0x1p62);
+  expect(SS_ERR_SIMULATED_VALUES_LENGTH);
+  params[3] = 1;
+  simulated_count = 1;
+  estimates_count = 58;
+  expect(SS_ERR_ESTIMATES_LENGTH);
+  estimates_count = 60;  // half a draw asks for 30
   expect(SS_OK);
-  x[2] = 1, params[4] = 0;
+  x[2] = 1;
+  params[4] = 0;
   expect(SS_ERR_IMPUTATION_COUNT);
 }
 
@@ -329,7 +362,8 @@ TYPED_TEST(Imputation, DrawsNothingFromAnImpossibleCovariance) {
   using T = TypeParam;
   Problem<T> problem(
       2, correlated(2, 20), [](i64, i64 j) { return j > 1; }, 1, 1);
-  problem.start = {0, 1000, 1, 9, 1}, problem.params[0] = 1;
+  problem.start = {0, 1000, 1, 9, 1};
+  problem.params[0] = 1;
   EXPECT_EQ(problem.run(), SS_ERR_IMPUTATION_LAPACK);
 }
 

@@ -53,21 +53,21 @@ TYPED_TEST(Quantiles, LieBetweenSortedNeighbours) {
             ++k;
           }
           SSTask task{};
-          task.integer_width = 1;
-          task.dimension = &p, task.observation_count = &n, task.observations = x.data();
-          task.observation_storage = &storage, task.order_statistics_storage = &other;
-          task.quantile_order_count = &count, task.quantile_orders = orders.data(), task.quantiles = results.data();
+          set_data(task, p, n, storage, x.data());
+          task.order_statistics_storage = &other;
+          task.quantile_order_count = &count;
+          task.quantile_orders = orders.data();
+          task.quantiles = results.data();
           task.order_statistics = order_statistics.data();
           if (count == 0) task.quantiles = &n;
           if (selective) task.variable_selection = selection;
-          ASSERT_EQ(this->quantiles(&task, estimates, 0x100001, core_services()), SS_OK);
+          ASSERT_EQ(this->quantiles(&task, estimates, SS_METHOD_FAST | SS_METHOD_RADIX, core_services()), SS_OK);
           ASSERT_EQ(results, expected) << n << " values, " << count << " orders, storage " << storage;
           ASSERT_EQ(order_statistics, expected_order) << n << " values, storage " << storage;
         }
       }
     }
   }
-  core_set_threads(0), core_shuffle_items(0);
 }
 
 // Values that a sample tells nothing about, infinite ones, and missing ones, which come first.
@@ -78,11 +78,16 @@ TYPED_TEST(Quantiles, OfUnusualValues) {
   for (i32 i = 0; i < n; i += 64) x[i] = -1;
   T orders[2], results[2];
   SSTask task{};
-  task.dimension = &p, task.observation_count = &n, task.observations = x.data(), task.observation_storage = &layout;
-  task.quantile_order_count = &two, task.quantile_orders = orders, task.quantiles = results;
+  task.dimension = &p;
+  task.observation_count = &n;
+  task.observations = x.data();
+  task.observation_storage = &layout;
+  task.quantile_order_count = &two;
+  task.quantile_orders = orders;
+  task.quantiles = results;
   auto find = [&](T order) {
     orders[0] = orders[1] = order;
-    EXPECT_EQ(this->quantiles(&task, SS_EST_QUANTILES, 1, core_services()), SS_OK);
+    EXPECT_EQ(this->quantiles(&task, SS_EST_QUANTILES, SS_METHOD_FAST, core_services()), SS_OK);
     EXPECT_EQ(memcmp(results, results + 1, sizeof(T)), 0);
     return results[0];
   };
@@ -134,41 +139,44 @@ TEST(Quantiles, OfManyFloats) {
 TYPED_TEST(Quantiles, RefuseWhatIsMissing) {
   using T = TypeParam;
   const i32 p = 1, n = 2, layout = rows, none = 1, two = 2, negative = -1;
-  const T x[] = {4, 2}, orders[] = {0.5, std::numeric_limits<T>::quiet_NaN()}, high[] = {0, T(1.5)};
+  const T x[] = {4, 2}, orders[] = {0.5, not_a_number<T>}, high[] = {0, T(1.5)};
   T results[2] = {}, order_statistics[2] = {};
   SSTask task{};
   auto find = [&](u64 method) { return this->quantiles(&task, both, method, core_services()); };
-  EXPECT_EQ(this->quantiles(nullptr, both, 1, core_services()), SS_ERR_NULL_TASK);
-  EXPECT_EQ(find(1), SS_ERR_OBSERVATION_COUNT);
-  task.dimension = &p, task.observation_count = &n;
-  EXPECT_EQ(find(1), SS_ERR_OBSERVATIONS);
+  EXPECT_EQ(this->quantiles(nullptr, both, SS_METHOD_FAST, core_services()), SS_ERR_NULL_TASK);
+  EXPECT_EQ(find(SS_METHOD_FAST), SS_ERR_OBSERVATION_COUNT);
+  task.dimension = &p;
+  task.observation_count = &n;
+  EXPECT_EQ(find(SS_METHOD_FAST), SS_ERR_OBSERVATIONS);
   task.observations = x;
-  EXPECT_EQ(find(1), SS_ERR_STORAGE_POINTER);
+  EXPECT_EQ(find(SS_METHOD_FAST), SS_ERR_STORAGE_POINTER);
   task.observation_storage = &none;
-  EXPECT_EQ(find(1), SS_ERR_STORAGE);
+  EXPECT_EQ(find(SS_METHOD_FAST), SS_ERR_STORAGE);
   task.observation_storage = &layout;
-  EXPECT_EQ(find(1), SS_ERR_QUANTILES);
+  EXPECT_EQ(find(SS_METHOD_FAST), SS_ERR_QUANTILES);
   task.quantiles = results;
-  EXPECT_EQ(find(1), SS_ERR_QUANTILE_ORDERS);
+  EXPECT_EQ(find(SS_METHOD_FAST), SS_ERR_QUANTILE_ORDERS);
   for (const T* wrong : {orders, high}) {
-    task.quantile_orders = wrong, task.quantile_order_count = nullptr;
+    task.quantile_orders = wrong;
+    task.quantile_order_count = nullptr;
     for (const i32* count : {static_cast<const i32*>(nullptr), &negative, &two}) {
       task.quantile_order_count = count;
-      EXPECT_EQ(find(1), SS_ERR_QUANTILE_ORDER_COUNT);
+      EXPECT_EQ(find(SS_METHOD_FAST), SS_ERR_QUANTILE_ORDER_COUNT);
     }
   }
-  task.quantile_orders = orders, task.quantile_order_count = &p;
+  task.quantile_orders = orders;
+  task.quantile_order_count = &p;
   EXPECT_EQ(find(0), SS_ERR_ORDER_STATISTICS);
   task.order_statistics = order_statistics;
   EXPECT_EQ(find(0), SS_ERR_STORAGE_POINTER);
   task.order_statistics_storage = &none;
   EXPECT_EQ(find(0), SS_ERR_STORAGE);
   task.order_statistics_storage = &layout;
-  EXPECT_EQ(find(0x100000), SS_ERR_METHOD);
+  EXPECT_EQ(find(SS_METHOD_RADIX), SS_ERR_METHOD);
   core_fail_allocation(1);
-  EXPECT_EQ(find(1), SS_ERR_NO_MEMORY);
+  EXPECT_EQ(find(SS_METHOD_FAST), SS_ERR_NO_MEMORY);
   EXPECT_EQ(results[0], 0);
-  EXPECT_EQ(find(1), SS_OK);
+  EXPECT_EQ(find(SS_METHOD_FAST), SS_OK);
   EXPECT_EQ(results[0], 3);
   EXPECT_EQ(order_statistics[0], 2);
 }
@@ -200,13 +208,18 @@ TYPED_TEST(Quantiles, OfWeightedValues) {
     for (i32 storage : {i32(rows), i32(columns), i32(rows + columns)}) {
       std::vector<T> x(p * n);  // the second variable holds twice the first
       for (i32 j = 0; j < n; ++j) {
-        x[storage == rows ? j : p * j] = c.x[j], x[storage == rows ? n + j : p * j + 1] = 2 * c.x[j];
+        x[storage == rows ? j : p * j] = c.x[j];
+        x[storage == rows ? n + j : p * j + 1] = 2 * c.x[j];
       }
       T results[p];
       SSTask task{};
-      task.dimension = &p, task.observation_count = &n, task.observations = x.data();
-      task.observation_storage = &storage, task.weights = c.weights.data();
-      task.quantile_orders = &c.order, task.quantiles = results;
+      task.dimension = &p;
+      task.observation_count = &n;
+      task.observations = x.data();
+      task.observation_storage = &storage;
+      task.weights = c.weights.data();
+      task.quantile_orders = &c.order;
+      task.quantiles = results;
       core_fail_allocation(1);
       EXPECT_EQ(this->weighted_median(&task, 0, 0, nullptr), SS_ERR_NO_MEMORY);
       EXPECT_EQ(this->weighted_median(&task, 0, 0, nullptr), SS_OK);
@@ -222,17 +235,25 @@ TYPED_TEST(Quantiles, OfManyWeightedValuesPartTheirWeight) {
   const i32 p = 1, n = 501, storage = rows;
   std::mt19937 engine;
   std::vector<T> x(n), weights(n);
-  for (i32 j = 0; j < n; ++j) x[j] = T(engine() % 300), weights[j] = T(engine() % 4);
+  for (i32 j = 0; j < n; ++j) {
+    x[j] = T(engine() % 300);
+    weights[j] = T(engine() % 4);
+  }
   for (T order : {T(0), T(0.1), T(0.5), T(0.8), T(1)}) {
     T result;
     SSTask task{};
-    task.dimension = &p, task.observation_count = &n, task.observations = x.data();
-    task.observation_storage = &storage, task.weights = weights.data();
-    task.quantile_orders = &order, task.quantiles = &result;
+    task.dimension = &p;
+    task.observation_count = &n;
+    task.observations = x.data();
+    task.observation_storage = &storage;
+    task.weights = weights.data();
+    task.quantile_orders = &order;
+    task.quantiles = &result;
     ASSERT_EQ(this->weighted_median(&task, 0, 0, nullptr), SS_OK);
     T below = 0, next = 300, with_next = 0, total = 0;
     for (i32 j = 0; j < n; ++j) {
-      total += weights[j], below += x[j] < result ? weights[j] : 0;
+      total += weights[j];
+      below += x[j] < result ? weights[j] : 0;
       if (x[j] >= result && weights[j] > 0) next = std::min(next, x[j]);
     }
     for (i32 j = 0; j < n; ++j) with_next += x[j] <= next ? weights[j] : 0;
@@ -252,15 +273,19 @@ template <class T> struct Stream : Routines<T> {
   Stream(i64 p, i64 storage, T epsilon, std::vector<T> orders)
       : p(p), storage(storage), count(i64(orders.size())), epsilon(epsilon), orders(orders), results(p * count, T(-1)) {
     this->create(&task, &this->p, nullptr, nullptr, nullptr, nullptr, nullptr, 1);
-    task->observation_count = &n, task->observation_storage = &this->storage;
-    task->stream_param_count = &one, task->stream_params = &this->epsilon;
-    task->stream_order_count = &count, task->stream_orders = this->orders.data();
+    task->observation_count = &n;
+    task->observation_storage = &this->storage;
+    task->stream_param_count = &one;
+    task->stream_params = &this->epsilon;
+    task->stream_order_count = &count;
+    task->stream_orders = this->orders.data();
     task->stream_quantiles = results.data();
   }
   ~Stream() { __kivSSDeleteTask(&task); }
 
   i32 add(const std::vector<T>& x, u64 method) {
-    n = i64(x.size()) / p, task->observations = x.data();
+    n = i64(x.size()) / p;
+    task->observations = x.data();
     return this->stream(task, 0, method, core_services());
   }
 };
@@ -310,7 +335,6 @@ TYPED_TEST(Quantiles, OfAStreamAreNear) {
       }
     }
   }
-  core_set_threads(0);
 }
 
 TYPED_TEST(Quantiles, OfAStreamsFirstSelection) {
@@ -369,23 +393,39 @@ TYPED_TEST(Quantiles, OfAStreamRefuseWhatIsMissing) {
     task.*field = nullptr;
   }
   task.stream_params = task.stream_orders = task.stream_quantiles = SSArray();
-  auto expect = [&](i32 status) { EXPECT_EQ(this->stream(&task, 0, 0x100, core_services()), status); };
-  expect(SS_ERR_OBSERVATION_COUNT), task.observation_count = &negative;
-  expect(SS_ERR_OBSERVATION_COUNT), task.observation_count = &n;
-  expect(SS_ERR_OBSERVATIONS), task.observations = &x;
-  expect(SS_ERR_STORAGE_POINTER), task.observation_storage = &none;
-  expect(SS_ERR_STORAGE), task.observation_storage = &layout;
-  expect(SS_ERR_STREAM_QUANTILES), task.stream_quantiles = &result;
-  expect(SS_ERR_STREAM_ORDERS), task.stream_orders = &wrong_order;
-  expect(SS_ERR_STREAM_ORDER_COUNT), task.stream_order_count = &negative;
-  expect(SS_ERR_STREAM_ORDER_COUNT), task.stream_order_count = &n;
-  expect(SS_ERR_STREAM_PARAM_COUNT), task.stream_param_count = &two;
-  expect(SS_ERR_STREAM_PARAM_COUNT_VALUE), task.stream_param_count = &n;
-  expect(SS_ERR_STREAM_ORDER_COUNT), task.stream_orders = &order;
-  expect(SS_ERR_STREAM_PARAMS), task.stream_params = &epsilon;
+  auto expect = [&](i32 status) { EXPECT_EQ(this->stream(&task, 0, SS_METHOD_TWO_PASS, core_services()), status); };
+  expect(SS_ERR_OBSERVATION_COUNT);
+  task.observation_count = &negative;
+  expect(SS_ERR_OBSERVATION_COUNT);
+  task.observation_count = &n;
+  expect(SS_ERR_OBSERVATIONS);
+  task.observations = &x;
+  expect(SS_ERR_STORAGE_POINTER);
+  task.observation_storage = &none;
+  expect(SS_ERR_STORAGE);
+  task.observation_storage = &layout;
+  expect(SS_ERR_STREAM_QUANTILES);
+  task.stream_quantiles = &result;
+  expect(SS_ERR_STREAM_ORDERS);
+  task.stream_orders = &wrong_order;
+  expect(SS_ERR_STREAM_ORDER_COUNT);
+  task.stream_order_count = &negative;
+  expect(SS_ERR_STREAM_ORDER_COUNT);
+  task.stream_order_count = &n;
+  expect(SS_ERR_STREAM_PARAM_COUNT);
+  task.stream_param_count = &two;
+  expect(SS_ERR_STREAM_PARAM_COUNT_VALUE);
+  task.stream_param_count = &n;
+  expect(SS_ERR_STREAM_ORDER_COUNT);
+  task.stream_orders = &order;
+  expect(SS_ERR_STREAM_PARAMS);
+  task.stream_params = &epsilon;
   expect(SS_ERR_METHOD);
-  auto compute = [&](T e) { return epsilon = e, this->stream(&task, 0, SS_METHOD_STREAM_COMPUTE, core_services()); };
-  for (T wrong : {T(0), T(1.5), std::numeric_limits<T>::quiet_NaN()}) EXPECT_EQ(compute(wrong), SS_ERR_STREAM_EPSILON);
+  auto compute = [&](T e) {
+    epsilon = e;
+    return this->stream(&task, 0, SS_METHOD_STREAM_COMPUTE, core_services());
+  };
+  for (T wrong : {T(0), T(1.5), not_a_number<T>}) EXPECT_EQ(compute(wrong), SS_ERR_STREAM_EPSILON);
   EXPECT_EQ(task.stream_state, nullptr);
   EXPECT_EQ(compute(1), SS_OK);
   EXPECT_EQ(result, 1);

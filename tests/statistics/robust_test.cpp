@@ -31,8 +31,7 @@ template <class T> struct Data : SSTask {
         x[place(i, j)] = T((j < outliers ? 12 + 0.1 * last : last) * double(i + 1) + 3);
       }
     }
-    integer_width = 1;
-    dimension = &this->p, observation_count = &this->n, observations = x.data(), observation_storage = &this->storage;
+    set_data(*this, this->p, this->n, this->storage, x.data());
   }
   Data(const Data&) = delete;
 
@@ -62,7 +61,8 @@ TEST(ChiSquare, HasItsValues) {
   for (double x : {0.01, 0.7, 2.0, 5.5, 30.0, 200.0}) {
     double sum = 0, term = std::exp(-x / 2);  // for an even number of degrees, that of a Poisson process
     for (int nu = 2; nu < 60; nu += 2) {
-      sum += term, term *= x / nu;
+      sum += term;
+      term *= x / nu;
       EXPECT_NEAR(__kivdChi2CDF(nu, x), 1 - sum, 1e-14) << nu << ' ' << x;
     }
     EXPECT_NEAR(__kivdChi2CDF(1, x), std::erf(std::sqrt(x / 2)), 1e-14);
@@ -146,8 +146,10 @@ TYPED_TEST(Robust, AbsoluteDeviations) {
           const std::vector<T> means(p, T(2.5));
           const std::vector<i64> selection = {1, 0, 1, 1, 1};
           std::vector<T> of_median(p, T(-1)), of_mean(p, T(-1));
-          task.mean = means.data(), task.variable_selection = selection.data();
-          task.median_abs_deviation = of_median.data(), task.mean_abs_deviation = of_mean.data();
+          task.mean = means.data();
+          task.variable_selection = selection.data();
+          task.median_abs_deviation = of_median.data();
+          task.mean_abs_deviation = of_mean.data();
           const u64 method = SS_METHOD_FAST | (given ? u64(SS_METHOD_TWO_PASS) : 0);
           ASSERT_EQ(this->deviations(&task, both, method, core_services()), SS_OK);
           for (i64 i = 0; i < p; ++i) {
@@ -159,10 +161,15 @@ TYPED_TEST(Robust, AbsoluteDeviations) {
             std::vector<double> v(n), distances(n);
             double sum = 0, weight = 0, sum_of_distances = 0;
             auto weight_of = [&](i64 j) { return n > 1 ? double(task.weights[j]) : 1.0; };
-            for (i64 j = 0; j < n; ++j) v[j] = task(i, j), sum += weight_of(j) * v[j], weight += weight_of(j);
+            for (i64 j = 0; j < n; ++j) {
+              v[j] = task(i, j);
+              sum += weight_of(j) * v[j];
+              weight += weight_of(j);
+            }
             const double middle = median(v), mean = given ? 2.5 : sum / weight;
             for (i64 j = 0; j < n; ++j) {
-              distances[j] = std::abs(v[j] - middle), sum_of_distances += weight_of(j) * std::abs(v[j] - mean);
+              distances[j] = std::abs(v[j] - middle);
+              sum_of_distances += weight_of(j) * std::abs(v[j] - mean);
             }
             EXPECT_NEAR(of_median[i], median(distances), this->tolerance);
             EXPECT_NEAR(of_mean[i], sum_of_distances / weight, this->tolerance);
@@ -181,19 +188,29 @@ TYPED_TEST(Robust, AbsoluteDeviationsRefuseWhatIsMissing) {
   SSTask task{};
   u64 estimates = SS_EST_MEDIAN_ABS_DEVIATION | SS_EST_MEAN_ABS_DEVIATION, method = SS_METHOD_TWO_PASS;
   auto expect = [&](i32 status) { EXPECT_EQ(this->deviations(&task, estimates, method, core_services()), status); };
-  task.dimension = &zero, task.observation_count = &zero;
-  expect(SS_ERR_DIMENSION), task.dimension = &one;
-  expect(SS_ERR_OBSERVATION_COUNT), task.observation_count = &one;
-  expect(SS_ERR_STORAGE_POINTER), task.observation_storage = &one;
-  expect(SS_ERR_STORAGE), task.observation_storage = &layout;
-  expect(SS_ERR_OBSERVATIONS), task.observations = &x;
-  expect(SS_ERR_MEDIAN_ABS_DEVIATION), task.median_abs_deviation = &of_median;
-  expect(SS_ERR_METHOD), method = SS_METHOD_FAST;
+  task.dimension = &zero;
+  task.observation_count = &zero;
+  expect(SS_ERR_DIMENSION);
+  task.dimension = &one;
+  expect(SS_ERR_OBSERVATION_COUNT);
+  task.observation_count = &one;
+  expect(SS_ERR_STORAGE_POINTER);
+  task.observation_storage = &one;
+  expect(SS_ERR_STORAGE);
+  task.observation_storage = &layout;
+  expect(SS_ERR_OBSERVATIONS);
+  task.observations = &x;
+  expect(SS_ERR_MEDIAN_ABS_DEVIATION);
+  task.median_abs_deviation = &of_median;
+  expect(SS_ERR_METHOD);
+  method = SS_METHOD_FAST;
   EXPECT_EQ(of_median, 5);
-  expect(SS_ERR_MEAN_ABS_DEVIATION), task.mean_abs_deviation = &of_mean;
+  expect(SS_ERR_MEAN_ABS_DEVIATION);
+  task.mean_abs_deviation = &of_mean;
   EXPECT_EQ(of_median, 0);
   method |= SS_METHOD_TWO_PASS;
-  expect(SS_ERR_MEAN), method = SS_METHOD_FAST;
+  expect(SS_ERR_MEAN);
+  method = SS_METHOD_FAST;
   expect_no_memory([&] { return this->deviations(&task, estimates, method, core_services()); });
   EXPECT_EQ(of_mean, 0);
 }
@@ -238,8 +255,10 @@ TYPED_TEST(Robust, FindsOutliers) {
         const T parameters[] = {start, T(0.001), T(0.001)};
         const i64 count = 3;
         std::vector<T> weights(n, T(-1));
-        task.outlier_params = parameters, task.outlier_param_count = &count, task.outlier_weights = weights.data();
-        ASSERT_EQ(this->outliers(&task, 0, SS_METHOD_BACON | 1, core_services()), SS_OK);
+        task.outlier_params = parameters;
+        task.outlier_param_count = &count;
+        task.outlier_weights = weights.data();
+        ASSERT_EQ(this->outliers(&task, 0, SS_METHOD_BACON | SS_METHOD_FAST, core_services()), SS_OK);
         i64 lost = 0;
         for (i64 j = 0; j < n; ++j) {
           if (j < outliers) {
@@ -359,13 +378,23 @@ TYPED_TEST(Robust, OutliersRefuseWhatIsMissing) {
   u64 method = SS_METHOD_FAST;
   auto expect = [&](i32 status) { EXPECT_EQ(this->outliers(&task, 0, method, core_services()), status); };
   task.p = 0;
-  expect(SS_ERR_DIMENSION), task.p = 3;
-  expect(SS_ERR_OBSERVATION_COUNT), task.n = 15, task.observation_storage = nullptr;
-  expect(SS_ERR_STORAGE), task.observation_storage = &task.storage, task.storage = rows | columns;
-  expect(SS_ERR_STORAGE), task.storage = rows;
-  expect(SS_ERR_OUTLIER_WEIGHTS), task.outlier_weights = weights.data();
-  expect(SS_ERR_METHOD), method = SS_METHOD_BACON, task.observations = nullptr;
-  expect(SS_ERR_OBSERVATIONS), task.observations = x;
+  expect(SS_ERR_DIMENSION);
+  task.p = 3;
+  expect(SS_ERR_OBSERVATION_COUNT);
+  task.n = 15;
+  task.observation_storage = nullptr;
+  expect(SS_ERR_STORAGE);
+  task.observation_storage = &task.storage;
+  task.storage = rows | columns;
+  expect(SS_ERR_STORAGE);
+  task.storage = rows;
+  expect(SS_ERR_OUTLIER_WEIGHTS);
+  task.outlier_weights = weights.data();
+  expect(SS_ERR_METHOD);
+  method = SS_METHOD_BACON;
+  task.observations = nullptr;
+  expect(SS_ERR_OBSERVATIONS);
+  task.observations = x;
   EXPECT_EQ(weights[0], -1);
 
   Data<T> all(3, 100, rows);
@@ -381,8 +410,11 @@ template <class T> struct RobustData : Data<T> {
 
   RobustData(i64 p, i64 n, i64 storage, i64 outliers)
       : Data<T>(p, n, storage, outliers), mean(p, T(-7)), covariance(p * p, T(-7)) {
-    this->robust_mean = mean.data(), this->robust_covariance = covariance.data(), this->robust_storage = &form;
-    this->robust_params = parameters.data(), this->robust_param_count = &count;
+    this->robust_mean = mean.data();
+    this->robust_covariance = covariance.data();
+    this->robust_storage = &form;
+    this->robust_params = parameters.data();
+    this->robust_param_count = &count;
   }
 };
 
@@ -416,7 +448,8 @@ TYPED_TEST(Robust, CovarianceSolvesItsEquations) {
     for (i64 j = 0; j < n; ++j) {
       const double d = distances[j] * scale, u = std::clamp((d - translation) / width, 0.0, 1.0);
       weights[j] = (1 - u * u) * (1 - u * u);
-      sum += weights[j], squares += weights[j] * d * d;
+      sum += weights[j];
+      squares += weights[j] * d * d;
     }
     EXPECT_EQ(std::accumulate(weights.begin(), weights.begin() + 200, 0.0), 0);
     for (i64 i = 0; i < p; ++i) {
@@ -510,16 +543,31 @@ TYPED_TEST(Robust, CovarianceRefusesWhatIsMissing) {
   auto expect = [&](i32 status) { EXPECT_EQ(this->robust(&task, 0, method, core_services()), status); };
   task.robust_mean = task.robust_covariance = nullptr;
   task.p = 0;
-  expect(SS_ERR_DIMENSION), task.p = 2, task.n = 4;
-  expect(SS_ERR_OBSERVATION_COUNT), task.n = 40, task.observation_storage = nullptr;
-  expect(SS_ERR_STORAGE_POINTER), task.observation_storage = &task.storage;
-  expect(SS_ERR_STORAGE), task.storage = rows;
-  expect(SS_ERR_ROBUST_MEAN), task.robust_mean = task.mean.data();
-  expect(SS_ERR_ROBUST_COVARIANCE), task.robust_covariance = task.covariance.data(), task.robust_storage = nullptr;
-  expect(SS_ERR_STORAGE_POINTER), task.robust_storage = &task.form, task.form = -1;
-  expect(SS_ERR_STORAGE), task.form = SS_MATRIX_FULL;
-  expect(SS_ERR_METHOD), method = SS_METHOD_TBS, task.observations = nullptr;
-  expect(SS_ERR_OBSERVATIONS), task.observations = x;
+  expect(SS_ERR_DIMENSION);
+  task.p = 2;
+  task.n = 4;
+  expect(SS_ERR_OBSERVATION_COUNT);
+  task.n = 40;
+  task.observation_storage = nullptr;
+  expect(SS_ERR_STORAGE_POINTER);
+  task.observation_storage = &task.storage;
+  expect(SS_ERR_STORAGE);
+  task.storage = rows;
+  expect(SS_ERR_ROBUST_MEAN);
+  task.robust_mean = task.mean.data();
+  expect(SS_ERR_ROBUST_COVARIANCE);
+  task.robust_covariance = task.covariance.data();
+  task.robust_storage = nullptr;
+  expect(SS_ERR_STORAGE_POINTER);
+  task.robust_storage = &task.form;
+  task.form = -1;
+  expect(SS_ERR_STORAGE);
+  task.form = SS_MATRIX_FULL;
+  expect(SS_ERR_METHOD);
+  method = SS_METHOD_TBS;
+  task.observations = nullptr;
+  expect(SS_ERR_OBSERVATIONS);
+  task.observations = x;
   EXPECT_EQ(task.mean[0], -7);
   core_set_threads(1);
   expect_no_memory([&] { return this->robust(&task, 0, method, core_services()); });

@@ -1,5 +1,3 @@
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <compare>
 #include <cstring>
@@ -7,12 +5,14 @@
 #include <random>
 #include <vector>
 
-#include "core_controls.h"
-#include "statistics/task/task.h"
+#include "statistics/fixture.h"
 
 // Stands in for the core library's, so that arrays of some MiB exceed the caches.
 static i32 cache_size, cache_status;
-extern "C" int qor_dft_yibGetMaxCacheSizeB(i32* bytes) { return *bytes = cache_size, cache_status; }
+extern "C" int qor_dft_yibGetMaxCacheSizeB(i32* bytes) {
+  *bytes = cache_size;
+  return cache_status;
+}
 
 namespace {
 
@@ -107,7 +107,8 @@ TEST(RadixSort, OrdersIndicesStably) {
 // Arrays of some length at a distance from an aligned address. Nothing around them may change.
 template <class T, class Write> void writes(T value, i32 count, i32 offset, const Write& write) {
   static std::vector<char> memory, expected;  // kept, since new pages take long
-  memory.assign(count * sizeof(T) + 128, 'x'), expected = memory;
+  memory.assign(count * sizeof(T) + 128, 'x');
+  expected = memory;
   char* const start = memory.data() + 64 - reinterpret_cast<std::uintptr_t>(memory.data()) % 64 + offset;
   for (i32 i = 0; i < count; ++i) memcpy(&expected[start - memory.data()] + i * sizeof(T), &value, sizeof(T));
   write(start);
@@ -138,7 +139,8 @@ template <class T> void fills(i32 copy(const T*, T*, i32), i32 set(T, T*, i32), 
 }
 
 TEST(CopyAndFill, WriteTheArrayAndNothingElse) {
-  cache_size = 1 << 21, cache_status = 0;
+  cache_size = 1 << 21;
+  cache_status = 0;
 #define CASE(name, T)                                                                                  \
   {                                                                                                    \
     SCOPED_TRACE(#name);                                                                               \
@@ -152,7 +154,8 @@ TEST(CopyAndFill, WriteTheArrayAndNothingElse) {
 
 // The loops beneath take any address, and tell where the array lies or ends.
 TEST(CopyAndFill, LoopsTakeAnyAddress) {
-  cache_size = 1 << 21, cache_status = 0;
+  cache_size = 1 << 21;
+  cache_status = 0;
   const YibComplex<i64> pair{0x0102030405060708, 0x1112131415161718};
   for (i32 n : {1, 50, 300, 0x200005}) {
     const std::vector<char> a(n, 'a');
@@ -163,10 +166,16 @@ TEST(CopyAndFill, LoopsTakeAnyAddress) {
       loop('a', n, false, [&](char* to) { return qor_dft_avx2_ownsCopy_8u(a.data(), to, n); });
       loop('a', n, false, [&](char* to) { return qor_dft_avx2_ownsCopy_8u_E9(a.data(), to, n); });
       loop('a', n, true, [&](char* to) { return qor_dft_avx2_ownsCopy_8u_AVX(a.data(), to, n); });
-      loop('a', n, false, [&](char* to) { return qor_dft_avx2_ownsCopy_8u_repE9(a.data(), to, n), to; });
+      loop('a', n, false, [&](char* to) {
+        qor_dft_avx2_ownsCopy_8u_repE9(a.data(), to, n);
+        return to;
+      });
       loop('\0', n, false, [=](char* to) { return qor_dft_avx2_ownsZero_8u(to, n); });
       loop('\0', n, false, [=](char* to) { return qor_dft_avx2_ownsZero_8u_E9(to, n); });
-      loop('\0', n, false, [=](char* to) { return qor_dft_avx2_ownsZero_8u_repE9(to, n), to; });
+      loop('\0', n, false, [=](char* to) {
+        qor_dft_avx2_ownsZero_8u_repE9(to, n);
+        return to;
+      });
       loop(u8(7), n, false, [=](char* to) { return qor_dft_avx2_ownsSet_8u(7, to, n); });
       loop(u8(7), n, false, [=](char* to) { return qor_dft_avx2_ownsSet_8u_E9(7, to, n); });
       loop(u16(0x708), n, false, [=](char* to) { return qor_dft_avx2_ownsSet_16u(0x708, to, n); });
@@ -180,18 +189,7 @@ TEST(CopyAndFill, LoopsTakeAnyAddress) {
   }
 }
 
-template <class T> struct Routines;
-#define SS_ROUTINES(P, T)                                  \
-  template <> struct Routines<T> {                         \
-    static constexpr auto select = __kiv##P##QSortSelect;  \
-    static constexpr auto sort = __kiv##P##QSort;          \
-    static constexpr auto sort_step = __kiv##P##QSortStep; \
-    static constexpr auto sort_task = _kiv##P##SSSort;     \
-  };
-SS_PRECISIONS(SS_ROUTINES)
-
-template <class T> struct Sorting : testing::Test, Routines<T> {};
-using Precisions = testing::Types<float, double>;
+template <class T> struct Sorting : StatisticsTest<T> {};
 TYPED_TEST_SUITE(Sorting, Precisions);
 
 TYPED_TEST(Sorting, ByComparison) {
@@ -207,7 +205,10 @@ TYPED_TEST(Sorting, ByComparison) {
 
       const i64 stride = 3;
       std::vector<T> table(stride * n, T(-1)), expected = table;
-      for (i32 i = 0; i < n; ++i) table[i * stride + 1] = values[i], expected[i * stride + 1] = sorted[i];
+      for (i32 i = 0; i < n; ++i) {
+        table[i * stride + 1] = values[i];
+        expected[i * stride + 1] = sorted[i];
+      }
       EXPECT_EQ(this->sort_step(n, table.data() + 1, stride), 0);
       EXPECT_EQ(table, expected);
 
@@ -228,7 +229,7 @@ TYPED_TEST(Sorting, ByComparisonStaysInsideWithNaNs) {
   using T = TypeParam;
   for (int round = 0; round < 2000; ++round) {
     std::vector<T> values(3 + engine() % 60);
-    for (T& value : values) value = engine() % 3 ? T(engine() % 9) : std::numeric_limits<T>::quiet_NaN();
+    for (T& value : values) value = engine() % 3 ? T(engine() % 9) : not_a_number<T>;
     const i64 n = i64(values.size());
     const auto nans = std::count_if(values.begin(), values.end(), [](T v) { return v != v; });
     this->select(n, values.data(), n / 2);
@@ -239,7 +240,6 @@ TYPED_TEST(Sorting, ByComparisonStaysInsideWithNaNs) {
 
 TYPED_TEST(Sorting, OfATasksObservations) {
   using T = TypeParam;
-  constexpr i64 rows = SS_STORAGE_ROWS, columns = SS_STORAGE_COLUMNS;
   const i64 p = 5, n = 300;
   const i64 selection[p] = {0, 1, i64(1) << 32, 5, 0};
   core_shuffle_items(1);
@@ -261,40 +261,44 @@ TYPED_TEST(Sorting, OfATasksObservations) {
             ++k;
           }
           SSTask task{};
-          task.integer_width = 1;
-          task.dimension = &p, task.observation_count = &n, task.observations = x.data();
-          task.observation_storage = &from, task.sorted_storage = &to;
+          set_data(task, p, n, from, x.data());
+          task.sorted_storage = &to;
           task.sorted_observations = in_place ? x.data() : result.data();
           if (selective) task.variable_selection = selection;
-          ASSERT_EQ(this->sort_task(&task, 0, SS_METHOD_RADIX | 1, core_services()), SS_OK);
+          ASSERT_EQ(this->sort_task(&task, 0, SS_METHOD_RADIX | SS_METHOD_FAST, core_services()), SS_OK);
           ASSERT_EQ(in_place ? x : result, expected) << "from " << from << ", to " << to << selective;
         }
       }
     }
   }
-  core_set_threads(0), core_shuffle_items(0);
 }
 
 TYPED_TEST(Sorting, RefusesWhatIsMissing) {
   using T = TypeParam;
-  const i32 p = 1, n = 2, rows = SS_STORAGE_ROWS, columns = SS_STORAGE_COLUMNS, none = 1;
+  const i32 p = 1, n = 2, none = 1;
   T x[] = {2, 1}, sorted[] = {0, 0};
   SSTask task{};
   auto sort = [&](u64 method) { return this->sort_task(&task, 0, method, core_services()); };
-  task.dimension = &p, task.observation_count = &n, task.observation_storage = &none, task.observations = x;
-  EXPECT_EQ(sort(1), SS_ERR_SORTED_OBSERVATIONS);
+  task.dimension = &p;
+  task.observation_count = &n;
+  task.observation_storage = &none;
+  task.observations = x;
+  EXPECT_EQ(sort(SS_METHOD_FAST), SS_ERR_SORTED_OBSERVATIONS);
   task.sorted_observations = x;
-  EXPECT_EQ(sort(1), SS_ERR_STORAGE_POINTER);
+  EXPECT_EQ(sort(SS_METHOD_FAST), SS_ERR_STORAGE_POINTER);
   task.sorted_storage = &rows;
-  EXPECT_EQ(sort(1), SS_ERR_STORAGE_POINTER);
-  task.observation_storage = &rows, task.variable_selection = &p;
-  EXPECT_EQ(sort(1), SS_ERR_SORT_IN_PLACE_SELECTION);
-  task.sorted_observations = sorted, task.observation_storage = &none;
-  EXPECT_EQ(sort(1), SS_ERR_STORAGE);
-  task.observation_storage = &columns, task.sorted_storage = &none;
-  EXPECT_EQ(sort(1), SS_ERR_STORAGE);
+  EXPECT_EQ(sort(SS_METHOD_FAST), SS_ERR_STORAGE_POINTER);
+  task.observation_storage = &rows;
+  task.variable_selection = &p;
+  EXPECT_EQ(sort(SS_METHOD_FAST), SS_ERR_SORT_IN_PLACE_SELECTION);
+  task.sorted_observations = sorted;
+  task.observation_storage = &none;
+  EXPECT_EQ(sort(SS_METHOD_FAST), SS_ERR_STORAGE);
+  task.observation_storage = &columns;
+  task.sorted_storage = &none;
+  EXPECT_EQ(sort(SS_METHOD_FAST), SS_ERR_STORAGE);
   task.sorted_storage = &rows;
-  EXPECT_EQ(sort(1), SS_ERR_METHOD);
+  EXPECT_EQ(sort(SS_METHOD_FAST), SS_ERR_METHOD);
   core_fail_allocation(1);
   EXPECT_EQ(sort(SS_METHOD_RADIX), SS_ERR_NO_MEMORY);
   EXPECT_EQ(core_live_blocks(), 0);

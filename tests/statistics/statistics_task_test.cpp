@@ -1,36 +1,18 @@
-#include <gtest/gtest.h>
-
 #include <set>
 #include <vector>
 
-#include "core_controls.h"
-#include "statistics/task/task.h"
+#include "statistics/fixture.h"
 
 namespace {
 
-template <class T> struct Routines;
-#define SS_ROUTINES(P, T)                                         \
-  template <> struct Routines<T> {                                \
-    static constexpr auto create = __kiv##P##SSNewTask;           \
-    static constexpr auto edit = __kiv##P##SSEditTask;            \
-    static constexpr auto edit_cp = __kiv##P##SSEditCP;           \
-    static constexpr auto edit_moments = __kiv##P##SSEditMoments; \
-  };
-SS_PRECISIONS(SS_ROUTINES)
-
-template <class T> struct StatisticsTask : testing::Test, Routines<T> {
-  SSTask* task = nullptr;
-  ~StatisticsTask() { EXPECT_EQ(core_live_blocks(), 0); }
-};
-using Precisions = testing::Types<float, double>;
+template <class T> struct StatisticsTask : StatisticsTest<T> { SSTask* task = nullptr; };
 TYPED_TEST_SUITE(StatisticsTask, Precisions);
 
 TYPED_TEST(StatisticsTask, IsCheckedBeforeItIsCreated) {
   using T = TypeParam;
   const T x[6] = {};
   const T* const none = nullptr;
-  const i64 p = 3, n = 2, wide_p = i64(1) << 32, rows = SS_STORAGE_ROWS, columns = SS_STORAGE_COLUMNS,
-            both = rows + columns, zero = 0;
+  const i64 p = 3, n = 2, wide_p = i64(1) << 32, both = rows + columns, zero = 0;
   const i32 narrow_negative = -1;
   struct {
     const void *p, *n, *storage;

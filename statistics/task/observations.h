@@ -1,0 +1,46 @@
+// The data of a task.
+#pragma once
+#include <algorithm>
+#include <utility>
+
+#include "statistics/registers.h"
+#include "statistics/task/task.h"
+
+// They lie row by row, each with all of one variable, or column by column, each with one of all.
+template <class T> struct Observations {
+  const T* x;
+  i64 p, n;  // variables, observations
+  bool rows;
+  const T* weights;  // or null
+
+  // Variable i of observation j, and of a register of observations.
+  T operator()(i64 i, i64 j) const { return x[rows ? i * n + j : j * p + i]; }
+  template <bool whole> Register<T> load(i64 i, Elements<T, whole> at) const {
+    return rows ? at.load(x + i * n) : at.load(x + i, p);
+  }
+
+  Observations with_weights(const T* others) const { return {x, p, n, rows, others}; }
+
+  // How many columns are taken at a time, so that they stay in the first cache while all variables take their turn.
+  i64 cached_columns() const {
+    constexpr i64 bytes = 16 << 10, fewest = 16;
+    return std::max<i64>(bytes / (p * sizeof(T)), fewest);
+  }
+
+  // The first observation of a thread's share, and the end. The last thread takes what is left over.
+  std::pair<i64, i64> share(i64 thread, i64 threads) const {
+    const i64 each = n / threads;
+    return {thread * each, thread + 1 == threads ? n : (thread + 1) * each};
+  }
+};
+
+// Those of a task that has passed its checks.
+template <class T> Observations<T> observations_of(const SSTask& task, const T* weights) {
+  const bool rows = integer(task, task.observation_storage) & SS_STORAGE_ROWS;
+  return {task.observations, variable_count(task), observation_count(task), rows, weights};
+}
+
+// n values as the observations of one variable.
+template <class T> Observations<T> one_variable(const T* values, i64 n, const T* weights = nullptr) {
+  return {values, 1, n, true, weights};
+}
