@@ -1,3 +1,4 @@
+// The inverse hyperbolic cosine.
 #include "vector_math/service/extended/inverse_hyperbolic.h"
 
 using namespace extended;
@@ -29,7 +30,7 @@ long double near_one(Split t) {
   const Split q = square(t);
   const long double small = TwoChains::sum(t.whole, q.whole, series) + second * q.rest + twelfth * t.rest;
   const long double large = second * q.head + twelfth * t.head, head = rounded<11>(large);
-  return grow(root_of_twice(t), head, small + (large - head));
+  return times_one_plus(root_of_twice(t), head, small + (large - head));
 }
 
 // ln(x + sqrt(x^2 - 1)) for x >= 1.25.

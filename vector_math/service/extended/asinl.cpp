@@ -26,11 +26,11 @@ constexpr long double long_series[] = {0x1.5555555555554d86p-15L, -0x1.999999999
                                        0x1.95ae7c45e051e23ep-5L,  -0x1.b4c5f776b4586894p-5L,  0x1.4e135756b82a88b6p-5L};
 
 // asin v = head + product + low, for a v whose head has 12 bits.
-struct Parts {
+struct ArcSine {
   long double head, product, low;
   long double high() const { return head + product; }
 };
-Parts parts(Split v, bool more_terms) {
+ArcSine arc_sine(Split v, bool more_terms) {
   const Split y = square(v), w = square(y);
   long double head, rest;
   if (more_terms) {
@@ -45,22 +45,22 @@ Parts parts(Split v, bool more_terms) {
   return {v.head, head * v.head, (v.whole * rest + head * v.rest) + v.rest};
 }
 
-Parts parts(long double x) { return parts(split<12>(x), magnitude(x) >= 0.25L); }
+ArcSine arc_sine(long double x) { return arc_sine(split<12>(x), magnitude(x) >= 0.25L); }
 
 // asin sqrt((1 - a)/2), half of acos a, for 1/2 <= a < 1.
-Parts half_angle(long double a) {
+ArcSine half_angle(long double a) {
   const Split z = split<32>((1 - a) / 2);
   const Split root = split<12>(qor_pux_kernel_sqrtl_scalar(z.whole));
   const long double rest = root_rest(z.head, z.rest, root), whole = root.head + rest;
-  return parts({whole, root.head, rest}, whole >= 0.25L);
+  return arc_sine({whole, root.head, rest}, whole >= 0.25L);
 }
 
-constexpr long double half_pi = 0x1.921fb54442d1846ap+0L;
+// pi/2 as a head of 33 bits and the rest.
 constexpr double half_pi_head = 0x1.921fb544p+0;
 constexpr long double half_pi_rest = 0x1.0b4611a62633145cp-34L;
 
 // n pi/2 - 2 v
-long double subtract_twice(int n, const Parts& v) {
+long double subtract_twice(int n, const ArcSine& v) {
   const long double head = n * half_pi_head, a = v.high() * -2, sum = a + head;
   return sum + ((a - (sum - head)) + (n * half_pi_rest - 2 * v.low));
 }
@@ -71,18 +71,18 @@ long double subtract_twice(int n, const Parts& v) {
   if (exponent(x) >= 0) return unit(x) ? sign(x) * inexact(half_pi) : invalid(x);
   if (exponent(x) < -7) return odd(x, near_zero);
   if (exponent(x) == -1) return sign(x) * subtract_twice(1, half_angle(magnitude(x)));
-  const Parts v = parts(x);
+  const ArcSine v = arc_sine(x);
   return v.high() + v.low;
 }
 
 [[gnu::flatten]] long double qor_pux_kernel_acosl_scalar(long double x) {
   if (exponent(x) >= 0) return !unit(x) ? invalid(x) : negative(x) ? 2 * half_pi : 0;
   if (exponent(x) == -1) {
-    const Parts v = half_angle(magnitude(x));
+    const ArcSine v = half_angle(magnitude(x));
     return negative(x) ? subtract_twice(2, v) : 2 * (v.high() + (v.low + (v.product - (v.high() - v.head))));
   }
   if (exponent(x) >= -7) {
-    const Parts v = parts(x);
+    const ArcSine v = arc_sine(x);
     const long double difference = half_pi_head - v.high();
     return difference + ((half_pi_rest - v.low) - (v.high() + (difference - half_pi_head)));
   }
@@ -90,5 +90,5 @@ long double subtract_twice(int n, const Parts& v) {
     const Split v = split<32>(x);
     return (half_pi_head - v.head) + (half_pi_rest - (near_zero.terms(x) * x + v.rest));
   }
-  return (half_pi_rest - (exponent(x) < -75 ? x : x + near_zero.terms(x) * x)) + half_pi_head;
+  return (half_pi_rest - (exponent(x) < negligible ? x : x + near_zero.terms(x) * x)) + half_pi_head;
 }

@@ -1,3 +1,4 @@
+// The inverse hyperbolic tangent.
 #include "vector_math/service/extended/inverse_hyperbolic.h"
 
 using namespace extended;

@@ -17,8 +17,9 @@ constexpr NearZero near_zero = {
 // atan q = q + q series(q^2) for |q| < 1/128.
 long double series(long double z) { return TwoChains::sum(z, z * z, near_zero.c4); }
 
-constexpr long double half_pi = 0x1.921fb54442d1846ap+0L;
-constexpr auto& angles = qor_pux_core_atanl_table_128;  // of the tangents i/128; 256: pi/2, 512: pi
+constexpr long double three_quarters_pi = 0x1.2d97c7f3321d235p+1L;
+constexpr auto& angles = qor_pux_core_atanl_table_128;  // row i has the tangent i/128, up to pi/4
+constexpr int row_of_half_pi = 256, row_of_pi = 512;
 
 // 1/(head + rest) to about twice the working precision.
 template <int bits> Split reciprocal(long double head, long double rest) {
@@ -38,7 +39,7 @@ long double from_table(long double a) {
     divisor = 1 + b * v.head;
     divisor_rest = b * v.rest;
   } else {
-    i = 256 - i;
+    i = row_of_half_pi - i;
     n = v.head * b - 1;
     n_rest = v.rest * b;
     divisor = leading<16>(v.head + b);
@@ -74,7 +75,7 @@ long double angle(long double small, long double large, int gap, int base, int d
 // The same for any numbers but NaNs, by their magnitudes.
 long double upper_angle(long double y, long double x, bool left) {
   if (y == 0 || (infinite(x) && !infinite(y))) return left ? inexact(2 * half_pi) : 0;
-  if (infinite(x)) return inexact(left ? 0x1.2d97c7f3321d235p+1L : half_pi / 2);
+  if (infinite(x)) return inexact(left ? three_quarters_pi : half_pi / 2);
   if (x == 0 || infinite(y)) return inexact(half_pi);
 
   const int smaller = std::min(exponent(x), exponent(y)), larger = std::max(exponent(x), exponent(y));
@@ -84,8 +85,8 @@ long double upper_angle(long double y, long double x, bool left) {
   const bool steep = !(x > y);
   const long double small = steep ? x : y, large = steep ? y : x;
   const int gap = exponent(large) - exponent(small);
-  if (gap > 75) return steep ? inexact(half_pi) : left ? inexact(2 * half_pi) : y / x;
-  return angle(small, large, gap, steep ? 256 : left ? 512 : 0, steep == left ? 1 : -1);
+  if (gap > -negligible) return steep ? inexact(half_pi) : left ? inexact(2 * half_pi) : y / x;
+  return angle(small, large, gap, steep ? row_of_half_pi : left ? row_of_pi : 0, steep == left ? 1 : -1);
 }
 
 }  // namespace
@@ -98,7 +99,7 @@ long double upper_angle(long double y, long double x, bool left) {
   if (exponent(x) >= 65) return sign(x) * inexact(half_pi);
   const long double u = -1 / a;
   const long double p = u + (near_zero.c2[1] * u * u + near_zero.c2[0]) * (u * u) * u;
-  return sign(x) * ((p + angles[256][1]) + angles[256][0]);
+  return sign(x) * ((p + angles[row_of_half_pi][1]) + angles[row_of_half_pi][0]);
 }
 
 [[gnu::flatten]] long double qor_pux_kernel_atan2l_scalar(long double y, long double x) {

@@ -1,3 +1,4 @@
+// The exponential.
 #include "vector_math/service/extended/exponential.h"
 
 using namespace extended;
@@ -23,12 +24,17 @@ long double exp_near_zero(long double x) {
   return sum + ((x - (sum - 1)) + more);
 }
 
+// Where e^x overflows, becomes subnormal and vanishes.
+constexpr long double overflow_from = 0x1.62e42fefa39ef358p+13L, subnormal_below = -0x1.62d918ce2421d65ep+13L,
+                      zero_from = -0x1.6441888ed38403dp+13L;
+
 // For results that may lie beyond the range of 2^k: the scaling is done in two steps.
-long double scale(Sum y, int n, int k, long double x) {
+long double scale(CompensatedSum y, int n, int k, long double x) {
   constexpr long double steps[] = {0x1p8192L, 0x1p-8192L};
   const long double last = steps[x < 0], first = power2(x < 0 ? k + 8192 : k - 8192);
   const long double v = y.high + y.low;
-  if (x >= -0x1.62d918ce2421d65ep+13L || n < -4196735) return (v * first) * last;
+  constexpr int least_steps_in_parts = -16393 * 256 - 127;  // smaller results are scaled in one piece
+  if (x >= subnormal_below || n < least_steps_in_parts) return (v * first) * last;
 
   // A subnormal result: its leading bits are scaled exactly, so that only the sum is rounded.
   const long double shifter = v * 6144, top = (v + shifter) - shifter;
@@ -46,14 +52,14 @@ long double scale(Sum y, int n, int k, long double x) {
   if (e < -5) return exp_near_zero(x);
   if (e >= 6) {
     if (e == not_finite) return infinite(x) && negative(x) ? 0 : x;
-    if (x >= 0x1.62e42fefa39ef358p+13L) return __builtin_infl();
-    if (x <= -0x1.6441888ed38403dp+13L) return 0;
+    if (x >= overflow_from) return __builtin_infl();
+    if (x <= zero_from) return 0;
   }
 
   const auto reduced = reduce(x, rounded<31>);
   const auto& r = reduced.r;
   const long double z = r.whole * r.whole;
   const long double p = z / 2 + (((exp_series[1] + exp_series[3] * z) * z) * z + odd_terms(r.whole, z));
-  const Sum y = power(reduced.row(), r.head, r.rest + p);
+  const CompensatedSum y = power(reduced.row(), r.head, r.rest + p);
   return e < 6 ? (y.high + y.low) * power2(reduced.k()) : scale(y, reduced.n, reduced.k(), x);
 }

@@ -13,9 +13,12 @@ struct Exponent {
   const double (&inverse_row() const)[2] { return qor_pux_core_expl_table_256[256 - ((n + 128) & 255)]; }
 };
 
+// `head` shortens r.
 template <class Head> Exponent reduce(long double a, Head head) {
-  const long double n = rounded<0>(a * 0x1.71547652b82fep+8);
-  const long double high = a - n * 0x1.62e42ffp-9, low = n * 0x1.718432a1b0e26p-43;
+  // Cody and Waite: ln 2/256 = step_head - step_excess, and the product of n and the head is exact.
+  constexpr double step_head = 0x1.62e42ffp-9, step_excess = 0x1.718432a1b0e26p-43;
+  const long double n = rounded<0>(a * (256 * log2_e<double>));
+  const long double high = a - n * step_head, low = n * step_excess;
   const long double r_head = head(high + low), r_rest = (high - r_head) + low;
   return {int(n), {r_head + r_rest, r_head, r_rest}};
 }
@@ -30,7 +33,7 @@ inline long double odd_terms(long double r, long double z) { return ((exp_series
 inline long double even_terms(long double z) { return z * (0.5L + (exp_series[1] + exp_series[3] * z) * z); }
 
 // 2^(j/256) e^r = high + low, where e^r = 1 + head + more.
-inline Sum power(const double (&row)[2], long double head, long double more) {
+inline CompensatedSum power(const double (&row)[2], long double head, long double more) {
   const long double small = (head + more) * row[1] + more * row[0];
   const long double high = row[0] + head * row[0], error = (row[0] - high) + head * row[0];
   return {high, small + (row[1] + error)};

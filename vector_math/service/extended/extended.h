@@ -7,17 +7,20 @@
 
 #include "qor/integers.h"
 #include "qor/pux_extended.h"
+#include "vector_math/constants.h"
 
 namespace extended {
 
 // Parts of the encoding, read where the number lies in memory.
 inline u64 significand(const long double& x) {
   u64 bits;
-  return std::memcpy(&bits, &x, 8), bits;
+  std::memcpy(&bits, &x, 8);
+  return bits;
 }
 inline int sign_exponent(const long double& x) {
   std::uint16_t bits;
-  return std::memcpy(&bits, reinterpret_cast<const char*>(&x) + 8, 2), bits;
+  std::memcpy(&bits, reinterpret_cast<const char*>(&x) + 8, 2);
+  return bits;
 }
 inline long double encoded(u64 significand, int sign_exponent) {
   struct {
@@ -28,9 +31,13 @@ inline long double encoded(u64 significand, int sign_exponent) {
 }
 
 // 2^e <= |x| < 2^(e + 1) for e = exponent(x), apart from these.
-constexpr int subnormal = -16383;  // zeros too
-constexpr int not_finite = 16384;
-inline int exponent(const long double& x) { return (sign_exponent(x) & 0x7fff) - 16383; }
+constexpr int exponent_bias = 16383;
+constexpr int subnormal = -exponent_bias;  // zeros too
+constexpr int not_finite = exponent_bias + 1;
+inline int exponent(const long double& x) { return (sign_exponent(x) & 0x7fff) - exponent_bias; }
+
+// Below this exponent a number changes no sum with 1.
+constexpr int negligible = -75;
 
 inline bool negative(const long double& x) { return sign_exponent(x) >> 15; }
 constexpr u64 one_bit = u64(1) << 63;  // the significand of powers of two and infinities
@@ -38,10 +45,12 @@ inline bool infinite(const long double& x) { return exponent(x) == not_finite &&
 inline bool unit(const long double& x) { return exponent(x) == 0 && significand(x) == one_bit; }  // 1 or -1
 inline bool not_a_number(const long double& x) { return exponent(x) == not_finite && !infinite(x); }
 
+constexpr long double half_pi = pi<long double> / 2;
+
 constexpr double signs[] = {1, -1};  // by a sign bit
 inline double sign(const long double& x) { return signs[negative(x)]; }
 inline long double magnitude(long double x) { return __builtin_fabsl(x); }
-inline long double power2(int k) { return encoded(one_bit, k + 16383); }
+inline long double power2(int k) { return encoded(one_bit, k + exponent_bias); }
 
 // For arguments outside the domain: a NaN stays as it is, others become one. Neither raises a flag.
 inline long double invalid(long double x) { return not_a_number(x) ? x : __builtin_nanl(""); }
@@ -53,9 +62,11 @@ template <class T> T opaque(T constant) {
 }
 inline void discard(long double x) { asm volatile("" ::"m"(x)); }
 
-// A number rounded, as the results that only flags tell from exact ones.
+// x, with the inexact flag: it stands for a number that rounds to it.
 inline long double inexact(long double x) { return x - opaque(0x1p-10000L); }
-inline long double itself(long double x) {
+
+// The same for f(x) = x + O(x^2) at a negligible x, which may also be exactly 0, or underflow.
+inline long double linear_term(long double x) {
   if (x == 0) return x;
   if (exponent(x) == subnormal) discard(opaque(0x1p-10000L) * 0x1p-10000L);  // underflow
   return (x * 0x1p75L - x) * 0x1p-75L;
@@ -71,6 +82,7 @@ template <int bits> long double rounded(long double v) {
   return (v + shifter) - shifter;
 }
 
+// The x87 unit has no fused multiply-add, so exact products need short factors.
 // A number in two parts: a short head, whose products are exact, and the rest. `whole` is their rounded sum.
 struct Split {
   long double whole, head, rest;
@@ -89,13 +101,13 @@ inline Split square(Split v) {
 }
 
 // v (1 + head + rest), where the product of the heads is exact.
-inline long double grow(Split v, long double head, long double rest) {
+inline long double times_one_plus(Split v, long double head, long double rest) {
   const long double sum = v.head + head * v.head, error = (v.head - sum) + head * v.head;
   return sum + (((rest * v.whole + head * v.rest) + v.rest) + error);
 }
 
-// A sum of numbers with the error of each addition kept.
-struct Sum {
+// A sum high + low that keeps the error of each addition, by Dekker's fast two-sum.
+struct CompensatedSum {
   long double high, low;
   void add(long double term) {
     const long double sum = high + term;
@@ -141,16 +153,17 @@ struct NearZero {
   int two, four;
   long double c1, c2[2], c4[4];
 
-  template <class Sum = TwoChains> long double terms(long double x) const {
+  template <class Order = TwoChains> long double terms(long double x) const {
     const int e = exponent(x);
     if (e < two) return (c1 * x) * x;
     const long double z = x * x;
     if (e < four) return z * (c2[1] * z + c2[0]);
-    return Sum::sum(z, z * z, c4);
+    return Order::sum(z, z * z, c4);
   }
 };
-template <class Sum = TwoChains> long double odd(long double x, const NearZero& series) {
-  return exponent(x) < -75 ? itself(x) : x + series.terms<Sum>(x) * x;
+// An odd function near 0.
+template <class Order = TwoChains> long double odd(long double x, const NearZero& series) {
+  return exponent(x) < negligible ? linear_term(x) : x + series.terms<Order>(x) * x;
 }
 
 }  // namespace extended

@@ -20,7 +20,7 @@ template <std::size_t n> long double odd_series(Split x, Heads heads, const long
   const Split y = square(x), w = square(y);
   const long double small = TwoChains::sum(y.whole, w.whole, c) + heads.fifth * w.rest + heads.third * y.rest;
   const long double large = heads.third * y.head + heads.fifth * w.head, head = rounded<15>(large);
-  return grow(x, head, small + (large - head));
+  return times_one_plus(x, head, small + (large - head));
 }
 
 }  // namespace extended

@@ -11,7 +11,7 @@ long double log_near_one(long double r, const long double (&series)[14]) {
   const Split v = split<12>(r), q = square(v);
   const long double head = third * q.head - v.head / 2;
   const long double rest = (TwoChains::sum(r, q.whole, series) + third * q.rest) - v.rest / 2;
-  return grow(v, head, rest);
+  return times_one_plus(v, head, rest);
 }
 
 constexpr long double log_series[] = {-0x1.3e51d45a5befcc8cp-75L, 0x1.5555555555555b8cp-14L, -0x1.ffffffffffffffd4p-3L,
@@ -63,7 +63,7 @@ long double log_of_one_plus(long double x) {
   if (e >= -14) return log_near_one(x, log1p_series);
   if (e >= -25) return x + TwoChains::sum(x, x * x, series) * x;
   if (e >= -38) return x + ((0x1.555555555555a222p-2L * x - 0x1.0000000000002p-1L) * x) * x;
-  if (e < -75) return itself(x);
+  if (e < negligible) return linear_term(x);
   discard(x + x * 0x1p75L);  // inexact, even where the result happens to be exact
   return (x / -2) * x + x;
 }

@@ -1,3 +1,4 @@
+// The reduction of any angle by multiples of pi/4.
 #include "extended_tables.h"
 #include "vector_math/service/extended/reduction.h"
 
@@ -13,13 +14,13 @@ static void store(double* r, long double head, long double rest) {
   r[1] = double((head - r[0]) + rest);
 }
 
-// From 2^30 on, x is multiplied by just those bits of 4/pi that matter for the product modulo 8.
+// From 2^30 on, after Payne and Hanek: x is multiplied by just those bits of 4/pi that matter for the product modulo 8.
 static int reduce_large(long double x, int offset, double* r) {
   const long double scaled = x * 0x1p-217L, xh = clear_low_bits(scaled, 32), xl = scaled - xh;
   const int i = (exponent(x) - 34) / 31, remainder = (exponent(x) - 34) % 31;
   const long double* t = four_over_pi + i;
 
-  Sum sum = {0, 0};
+  CompensatedSum sum = {0, 0};
   if (remainder >= 17) {  // the first products still hold a multiple of 8, in the top 40 bits of their sum
     const long double a = t[0] * xl, b = t[1] * xh, both = a + b, error = (a - both) + b;
     sum = {both - clear_low_bits(both + error, 24), error};

@@ -6,18 +6,19 @@
 
 namespace extended {
 
-constexpr double four_over_pi_rounded = 0x1.45f306dc9c883p+0;
+constexpr double four_over_pi_rounded = 4 * inverse_pi<double>;
 constexpr double quarter_pi_head = 0x1.921fb544p-1, quarter_pi_rest = 0x1.0b4611a626331p-35;
 
-// x = multiple pi/4 + rest for x < 2^30: pi/4 is subtracted in parts so short that their products are exact.
-inline Sum subtract_multiple(long double x, u32 multiple) {
+// x = multiple pi/4 + rest for x < 2^30, after Cody and Waite: pi/4 is subtracted in parts so short that their products
+// are exact.
+inline CompensatedSum subtract_multiple(long double x, u32 multiple) {
   constexpr double three[] = {0x1.921fb54442dp-1, 0x1.8469898cc518p-49, -0x1.fc8f8cbb5bf6cp-98};
   constexpr double five[] = {0x1.921fb544p-1, 0x1.0b4611a6p-35, 0x1.3198a2ep-70, 0x1.b839a252p-105,
                              0x1.27044533e63ap-143};
   const long double j = multiple;
   auto subtract = [=](const auto& parts) {
     const Split first = split<32>(x - j * parts[0]);
-    Sum rest = {first.head, first.rest};
+    CompensatedSum rest = {first.head, first.rest};
     for (int i = 1; i < int(std::size(parts)); ++i) rest.add(-(j * parts[i]));
     return rest;
   };
@@ -37,7 +38,7 @@ template <int bits> Angle reduce(long double x) {
   long double head, rest;
   if (x < 0x1p30L) {
     octants = int(count);
-    const Sum r = subtract_multiple(x, (octants + 1) & ~1);
+    const CompensatedSum r = subtract_multiple(x, (octants + 1) & ~1);
     head = leading<bits>(r.high);
     rest = (r.high - head) + r.low;
   } else {

@@ -43,7 +43,7 @@ template <class Order> Split polynomial(const Series& series, Split z) {
 
 template <class Order> long double sine(Split r) {
   const Split p = polynomial<Order>(sine_series, square(r));
-  return grow(r, p.head, p.rest);
+  return times_one_plus(r, p.head, p.rest);
 }
 
 template <class Order> long double cosine(Split r) {
@@ -68,7 +68,7 @@ bool swapped(int octants) { return (octants + 1) & 2; }
 
 [[gnu::flatten]] long double qor_pux_kernel_cosl_scalar(long double x) {
   if (exponent(x) == not_finite) return invalid(x);
-  if (exponent(x) < -75) return 1;
+  if (exponent(x) < negligible) return 1;
   if (exponent(x) < -5) return 1 + cosine_near_zero.terms(x);
   const auto [octants, r] = reduce<12>(magnitude(x));
   return (swapped(octants) ? sine<TwoChains>(r) : cosine<TwoChains>(r)) * cosine_sign(octants);
@@ -79,7 +79,7 @@ bool swapped(int octants) { return (octants + 1) & 2; }
     *s = *c = invalid(x);
   } else if (exponent(x) < -5) {
     *s = odd<Horner>(x, sine_near_zero);
-    *c = exponent(x) < -75 ? 1 : 1 + cosine_near_zero.terms<Horner>(x);
+    *c = exponent(x) < negligible ? 1 : 1 + cosine_near_zero.terms<Horner>(x);
   } else {
     const auto [octants, r] = reduce<12>(magnitude(x));
     const long double of_r[] = {sine<Horner>(r), cosine<Horner>(r)};

@@ -35,7 +35,7 @@ template <class Order> long double sinh_from_series(long double x) {
   const Split v = split_at<15>(x);
   const long double y = x * x, y_rest = square(v).rest;
   const long double rest = Order::sum(y, y * y, sinh_series) + sixth * y_rest;
-  return grow(v, sixth * (v.head * v.head), rest);
+  return times_one_plus(v, sixth * (v.head * v.head), rest);
 }
 
 template <class Order> long double cosh_from_series(long double x) {
@@ -47,22 +47,22 @@ template <class Order> long double cosh_from_series(long double x) {
   return (1 + head) + (small + ((y_head / 2 - head) + term));
 }
 
-struct Both {
+struct SinhCosh {
   long double sinh, cosh;
 };
 
 // For 1/2 <= a < 26.17, from e^a/2 and e^-a/2.
-Both from_exponentials(long double a) {
+SinhCosh from_exponentials(long double a) {
   const auto reduced = reduce(a);
   const auto& r = reduced.r;
   const long double z = r.whole * r.whole, odd = odd_terms(r.whole, z) + r.rest, even = even_terms(z);
   auto half_power = [&](const double(&row)[2], long double head, long double more, int k) {
     const long double high = row[0] + head * row[0], error = (row[0] - high) + head * row[0];
     const long double low = (row[1] + error) + ((row[0] + row[1]) * more + head * row[1]);
-    return Sum{high * power2(k - 1), low * power2(k - 1)};
+    return CompensatedSum{high * power2(k - 1), low * power2(k - 1)};
   };
-  const Sum plus = half_power(reduced.row(), r.head, even + odd, reduced.k());
-  const Sum minus = half_power(reduced.inverse_row(), -r.head, even - odd, -reduced.k());
+  const CompensatedSum plus = half_power(reduced.row(), r.head, even + odd, reduced.k());
+  const CompensatedSum minus = half_power(reduced.inverse_row(), -r.head, even - odd, -reduced.k());
 
   const long double difference = plus.high - minus.high, sum = plus.high + minus.high;
   return {difference + ((plus.low - minus.low) + ((plus.high - difference) - minus.high)),
@@ -70,12 +70,13 @@ Both from_exponentials(long double a) {
 }
 
 // From 26.17 on both are e^a/2 to the last bit.
-constexpr long double large = 0x1.a2a8p+4L, largest = 0x1.62e9bb80635d81d2p+13L;
+constexpr long double one_exponential_from = 0x1.a2a8p+4L;
+constexpr long double largest = 0x1.62e9bb80635d81d2p+13L;  // whose results are finite
 long double half_exponential(long double a) {
   const auto reduced = reduce(a);
   const auto& r = reduced.r;
   const long double z = r.whole * r.whole;
-  const Sum y = power(reduced.row(), r.head, (r.rest + odd_terms(r.whole, z)) + even_terms(z));
+  const CompensatedSum y = power(reduced.row(), r.head, (r.rest + odd_terms(r.whole, z)) + even_terms(z));
   return ((y.high + y.low) * power2(reduced.k() - 33)) * 0x1p32L;
 }
 
@@ -88,30 +89,32 @@ long double overflow() { return opaque(0x1p10000L) * 0x1p10000L; }
   if (exponent(x) < -1) return sinh_from_series<TwoChains>(x);
   if (exponent(x) == not_finite) return x;
   const long double a = magnitude(x);
-  return sign(x) * (a < large ? from_exponentials(a).sinh : a <= largest ? half_exponential(a) : overflow());
+  return sign(x) * (a < one_exponential_from ? from_exponentials(a).sinh
+                    : a <= largest           ? half_exponential(a)
+                                             : overflow());
 }
 
 [[gnu::flatten]] long double qor_pux_kernel_coshl_scalar(long double x) {
-  if (exponent(x) < -75) return 1 + magnitude(x);
+  if (exponent(x) < negligible) return 1 + magnitude(x);
   if (exponent(x) < -5) return 1 + cosh_near_zero.terms(x);
   if (exponent(x) < -1) return cosh_from_series<TwoChains>(x);
   if (exponent(x) == not_finite) return x * sign(x);
   const long double a = magnitude(x);
-  return a < large ? from_exponentials(a).cosh : a <= largest ? half_exponential(a) : __builtin_infl();
+  return a < one_exponential_from ? from_exponentials(a).cosh : a <= largest ? half_exponential(a) : __builtin_infl();
 }
 
 [[gnu::flatten]] void qor_pux_kernel_sinhcoshl_scalar(long double x, long double* s, long double* c) {
   const long double a = magnitude(x);
   if (exponent(x) < -5) {
     *s = odd<Horner>(x, sinh_with_cosh);
-    *c = 1 + (exponent(x) < -75 ? a : cosh_near_zero.terms<Horner>(x));
+    *c = 1 + (exponent(x) < negligible ? a : cosh_near_zero.terms<Horner>(x));
   } else if (exponent(x) < -1) {
     *s = sinh_from_series<Horner>(x);
     *c = cosh_from_series<Horner>(x);
   } else if (exponent(x) == not_finite) {
     *s = x;
     *c = x * sign(x);
-  } else if (a < large) {
+  } else if (a < one_exponential_from) {
     const auto [sinh, cosh] = from_exponentials(a);
     *s = sinh * sign(x);
     *c = cosh;

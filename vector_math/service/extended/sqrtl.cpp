@@ -11,7 +11,7 @@ static int fresh_exponent(const long double& x) {
   asm("" : "+r"(bytes) : "m"(x));
   std::uint16_t exponent;
   std::memcpy(&exponent, bytes + 8, 2);
-  return exponent - 16383;
+  return exponent - exponent_bias;
 }
 
 // sqrt(x) = 2^(e/2) sqrt(y) with 1 <= y < 4, and sqrt(y) = y r (1 + d)^(-1/2) with d = r^2 y - 1 for a short r close
@@ -24,11 +24,12 @@ long double qor_pux_kernel_sqrtl_scalar(long double x) {
   const int scale = exponent(x) == subnormal ? 200 : 0;
   if (scale) x *= 0x1p200L;
   const int e = fresh_exponent(x) - scale;
-  const long double m = encoded(significand(x), 16383);
+  const long double m = encoded(significand(x), exponent_bias);
   const long double y = m * (1 + (e & 1));
 
   const long double r = inverse_root[256 * (e & 1) + __builtin_lrintl(256 * m) - 256];
-  const long double t = y * 0x1.000004p+22L, head = t - (t - y), rest = y - head;
+  // Veltkamp's split, with a head of 42 bits
+  const long double t = y * (0x1p22L + 1), head = t - (t - y), rest = y - head;
   const long double d = (r * r * head - 1) + r * r * rest;
 
   constexpr long double binomial[] = {-1.0L / 2,    3.0L / 8,      -5.0L / 16,    35.0L / 128,

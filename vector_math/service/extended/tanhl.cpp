@@ -1,3 +1,4 @@
+// The hyperbolic tangent.
 #include "vector_math/service/extended/exponential.h"
 
 using namespace extended;
@@ -25,7 +26,7 @@ long double from_series(long double a) {
   const long double small = TwoChains::sum(y, w, series) + heads[1] * square(y_parts).rest;
   const long double large = heads[1] * (y_parts.head * y_parts.head) + heads[0] * y_parts.head;
   const long double head = rounded<15>(large);
-  return grow(v, head, (small + heads[0] * y_parts.rest) + (large - head));
+  return times_one_plus(v, head, (small + heads[0] * y_parts.rest) + (large - head));
 }
 
 // For 1/2 <= a < 32: 1 - 2/(e^2a + 1).

@@ -1,3 +1,4 @@
+// The tangent.
 #include "extended_tables.h"
 #include "vector_math/service/extended/reduction.h"
 
@@ -25,7 +26,7 @@ Split p_of(Split r) {
 
 long double tangent_of(Split r) {
   const Split q = p_of(r);
-  return grow(r, q.head, q.rest);
+  return times_one_plus(r, q.head, q.rest);
 }
 
 long double minus_cotangent_of(Split r) {
@@ -79,7 +80,7 @@ long double minus_cotangent_of(int j, Split r) {
   r = {r.whole * r_sign, r.head * r_sign, r.rest * r_sign};
   const bool odd_quadrant = (octants + 1) & 2;
 
-  const int j = int(r.whole * 0x1.45f306dc9c882a54p+4L);  // 64/pi
+  const int j = int(r.whole * (64 * inverse_pi<long double>));
   long double y;
   if (j == 0) {
     y = odd_quadrant ? minus_cotangent_of(r) : tangent_of(r);
