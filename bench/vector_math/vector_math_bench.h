@@ -16,8 +16,8 @@
 #include <string>
 #include <vector>
 
-#include "qor/integers.h"
-#include "vector_math/records.h"
+#include "qor/pux_functions.h"
+#include "vector_math/lanes.h"
 
 // Numbers of type T give those of type R.
 template <class T, class R = T> using Run = void(int n, const T* a, const T* b, R* r);
@@ -26,26 +26,18 @@ template <class T, class R = T> using Run = void(int n, const T* a, const T* b, 
 template <class T> inline T second_results[1 << 14];
 
 // A peer that takes a register, or two, over an array.
-template <auto function> void map(int n, const float* a, const float* b, float* r) {
-  for (int i = 0; i < n; i += 8) {
-    if constexpr (requires(__m256 v) { function(v).y; }) {
-      auto both = function(_mm256_loadu_ps(a + i));
-      _mm256_storeu_ps(r + i, both.x), _mm256_storeu_ps(second_results<float> + i, both.y);
-    } else if constexpr (requires(__m256 v) { function(v); })
-      _mm256_storeu_ps(r + i, function(_mm256_loadu_ps(a + i)));
-    else
-      _mm256_storeu_ps(r + i, function(_mm256_loadu_ps(a + i), _mm256_loadu_ps(b + i)));
-  }
-}
-template <auto function> void map(int n, const double* a, const double* b, double* r) {
-  for (int i = 0; i < n; i += 4) {
-    if constexpr (requires(__m256d v) { function(v).y; }) {
-      auto both = function(_mm256_loadu_pd(a + i));
-      _mm256_storeu_pd(r + i, both.x), _mm256_storeu_pd(second_results<double> + i, both.y);
-    } else if constexpr (requires(__m256d v) { function(v); })
-      _mm256_storeu_pd(r + i, function(_mm256_loadu_pd(a + i)));
-    else
-      _mm256_storeu_pd(r + i, function(_mm256_loadu_pd(a + i), _mm256_loadu_pd(b + i)));
+template <auto function, class T> void map(int n, const T* a, const T* b, T* r) {
+  using L = Lanes<T>;
+  for (int i = 0; i < n; i += L::count) {
+    if constexpr (requires { function(L::load(a)).y; }) {
+      auto both = function(L::load(a + i));
+      L::store(r + i, both.x);
+      L::store(second_results<T> + i, both.y);
+    } else if constexpr (requires { function(L::load(a)); }) {
+      L::store(r + i, function(L::load(a + i)));
+    } else {
+      L::store(r + i, function(L::load(a + i), L::load(b + i)));
+    }
   }
 }
 

@@ -100,13 +100,18 @@ TEST(Extended, StaysWithinHalfAUnitOfMpfr) {
       Number exact(x);
       reference(exact.v, exact.v, MPFR_RNDN);
       const double e = error(f(x), exact);
-      if (!(e <= worst)) worst = e, at = x;
+      if (e <= worst) return;
+      worst = std::isnan(e) ? INFINITY : e;
+      at = x;
     };
-    auto check_both = [&](long double x) { check(x), check(-x); };
+    auto check_both = [&](long double x) {
+      check(x);
+      check(-x);
+    };
     for (int i = 0; i < tries; ++i) check_both(any_magnitude(-16445, 16383));
     for (int i = 0; i < tries; ++i) check_both(any_magnitude(-20, 15));
     for (long double x : changes) {
-      check_both(x), check_both(before(x)), check_both(next(x));
+      for (long double near : {before(x), x, next(x)}) check_both(near);
       for (int i = 0; i < tries; ++i) check_both(x * any_magnitude(-1, 0));
     }
     EXPECT_LE(worst, 0.52) << name << " at " << at;

@@ -3,29 +3,23 @@
 #include <sys/mman.h>
 
 #include <array>
+#include <cfenv>
 #include <cmath>
 
+#include "qor/pux_functions.h"
 #include "qor/pux_service.h"
-
-extern "C" {
-using Kernel = void(int, const double*, double*);
-using KernelI = void(int, const double*, int, double*, int);
-extern PuxTTable<Kernel> qor_pux_kernel_dExp_ttab;
-Kernel _puxdExp, _puxdExp_HA, _puxdExp_50, _puxdExp_26;
-KernelI _puxdExpI, _puxdExpI_HA, _puxdExpI_50, _puxdExpI_26;
-}
 
 namespace {
 
 template <int mark> void marking(int, const double*, double* r) { *r = mark; }
 
 TEST(Kernel, EntryPointsAndUnitStridesGoThroughTheRecord) {
-  PuxTTable<Kernel> original = qor_pux_kernel_dExp_ttab;
+  const auto original = qor_pux_kernel_dExp_ttab;
   qor_pux_kernel_dExp_ttab = {{marking<10>, marking<20>, marking<30>}};
   double a = 0, r[8];
-  _puxdExp_50(1, &a, r), _puxdExp(1, &a, r + 1), _puxdExp_HA(1, &a, r + 2), _puxdExp_26(1, &a, r + 3);
-  _puxdExpI_50(1, &a, 1, r + 4, 1), _puxdExpI(1, &a, 1, r + 5, 1), _puxdExpI_HA(1, &a, 1, r + 6, 1);
-  _puxdExpI_26(1, &a, 1, r + 7, 1);
+  double* next = r;
+  for (auto entry : {_puxdExp_50, _puxdExp, _puxdExp_HA, _puxdExp_26}) entry(1, &a, next++);
+  for (auto entry : {_puxdExpI_50, _puxdExpI, _puxdExpI_HA, _puxdExpI_26}) entry(1, &a, 1, next++, 1);
   qor_pux_kernel_dExp_ttab = original;
   for (int i = 0; i < 8; ++i) EXPECT_EQ(r[i], (std::array{10, 20, 20, 30}[i % 4])) << i;
 }
@@ -38,6 +32,17 @@ TEST(Kernel, FlushesSubnormalsWhenTheModeSaysSo) {
   qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
   _puxdExp(1, &a, &r);
   EXPECT_GT(r, 0);
+  qor_pux_kernel_SetMode(before);
+}
+
+TEST(Kernel, MasksTheCallersExceptionsAndGivesThemBack) {
+  double zero = 0, r;
+  u32 before = qor_pux_kernel_SetMode(PUX_ERRMODE_NOERR);
+  std::feclearexcept(FE_ALL_EXCEPT);
+  feenableexcept(FE_INVALID);
+  _puxdDiv(1, &zero, &zero, &r);
+  EXPECT_EQ(fedisableexcept(FE_INVALID), FE_INVALID);
+  EXPECT_TRUE(std::fetestexcept(FE_INVALID));
   qor_pux_kernel_SetMode(before);
 }
 

@@ -61,7 +61,8 @@ TEST(Mode, SetReplacesOnlyTheFieldsGiven) {
     u32 mode = 0x1a02;
     for (auto [set, becomes] : steps) {
       EXPECT_EQ(_puxSetMode(set), mode) << std::hex << set;
-      EXPECT_EQ(_puxGetMode(), mode = becomes) << std::hex << set;
+      EXPECT_EQ(_puxGetMode(), becomes) << std::hex << set;
+      mode = becomes;
     }
   });
 }
