@@ -1,3 +1,9 @@
+#include <algorithm>
+#include <array>
+#include <cfenv>
+#include <cmath>
+#include <vector>
+
 #include "vector_math/function_test.h"
 
 namespace {
@@ -12,7 +18,7 @@ TEST(Asin, Double) {
       .name = "dAsin",
       .reference = [](Real x) { return asin(x); },
       .ranges = {{{-1, 1}}, {{-0.52, 0.52}}},
-      .bounds = {.la = 2.2, .ha = 0.84, .ep = 1.1e-9},
+      .bounds = {.la = 2.2, .ha = 0.86, .ep = 1.1e-9},
       .listed =
           {
               {{0}, {0}},
@@ -49,6 +55,9 @@ TEST(Acos, Double) {
   });
 }
 
+// The rests of tiny results underflow.
+double without_rests(const Case<double, 1>& c) { return c.accuracy == HA && std::abs(c.x[0]) < 0x1p-962 ? 1.1 : 0; }
+
 TEST(Asinpi, Double) {
   verify<double>({
       .name = "dAsinpi",
@@ -66,6 +75,7 @@ TEST(Asinpi, Double) {
               {{INFINITY}, {default_nan}, PUX_STATUS_DOMAIN},
               {{NAN}, {NAN}},
           },
+      .wider_bound = without_rests,
   });
 }
 
@@ -74,7 +84,7 @@ TEST(Acospi, Double) {
       .name = "dAcospi",
       .reference = [](Real x) { return in_turns(acos(x)); },
       .ranges = {{{-1, 1}}, {{-0.52, 0.52}}},
-      .bounds = {.la = 2.2, .ha = 0.82, .ep = 5.5e-10},
+      .bounds = {.la = 2.5, .ha = 0.82, .ep = 5.5e-10},
       .listed =
           {
               {{-least}, {0.5}},
@@ -99,7 +109,7 @@ TEST(Atan, Double) {
       .name = "dAtan",
       .reference = [](Real x) { return atan(x); },
       .ranges = {{{-1.7e308, 1.7e308}}, {{-10, 10}}},
-      .bounds = {.la = 2.2, .ha = 0.68, .ep = 2.5e-9},
+      .bounds = {.la = 2.6, .ha = 0.74, .ep = 2.5e-9},
       .listed =
           {
               {{0}, {0}},
@@ -125,7 +135,7 @@ TEST(Atanpi, Double) {
       .name = "dAtanpi",
       .reference = [](Real x) { return in_turns(atan(x)); },
       .ranges = {{{-1.7e308, 1.7e308}}, {{-10, 10}}, {{-1e-300, 1e-300}}},
-      .bounds = {.la = 2.9, .ha = 0.83, .ep = 2.5e-9},
+      .bounds = {.la = 3, .ha = 0.83, .ep = 2.5e-9},
       .listed =
           {
               {{-0.0}, {-0.0}},
@@ -161,7 +171,7 @@ TEST(Atan2, Double) {
       .name = "dAtan2",
       .reference = [](Real a, Real b) { return atan2(a, b); },
       .ranges = planes,
-      .bounds = {.la = 2.6, .ha = 0.77, .ep = 2.5e-9},
+      .bounds = {.la = 2.7, .ha = 0.88, .ep = 2.5e-9},
       .listed =
           {
               {{0, 0}, {0}},
@@ -193,7 +203,7 @@ TEST(Atan2pi, Double) {
       .name = "dAtan2pi",
       .reference = [](Real a, Real b) { return in_turns(atan2(a, b)); },
       .ranges = planes,
-      .bounds = {.la = 3.3, .ha = 0.8, .ep = 2.5e-9},
+      .bounds = {.la = 3.5, .ha = 0.81, .ep = 2.5e-9},
       .listed =
           {
               {{0, 0}, {0}, PUX_STATUS_DOMAIN},

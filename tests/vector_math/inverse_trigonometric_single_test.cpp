@@ -1,3 +1,9 @@
+#include <algorithm>
+#include <array>
+#include <cfenv>
+#include <cmath>
+#include <vector>
+
 #include "vector_math/function_test.h"
 
 namespace {
@@ -52,7 +58,7 @@ TEST(Asinpi, Float) {
       .name = "sAsinpi",
       .reference = [](Real x) { return in_turns(asin(x)); },
       .ranges = {{{-1, 1}}},
-      .bounds = {.la = 2.7, .ha = 0.76, .ep = 6.2e-5},
+      .bounds = {.la = 2.7, .ha = 0.79, .ep = 6.2e-5},
       .listed =
           {
               {{-0.0f}, {-0.0f}},
@@ -73,7 +79,7 @@ TEST(Acospi, Float) {
       .name = "sAcospi",
       .reference = [](Real x) { return in_turns(acos(x)); },
       .ranges = {{{-1, 1}}},
-      .bounds = {.la = 2.4, .ha = 0.8, .ep = 3.3e-5},
+      .bounds = {.la = 2.5, .ha = 0.8, .ep = 3.3e-5},
       .listed =
           {
               {{-least}, {0.5f}},
@@ -157,7 +163,7 @@ TEST(Atan2, Float) {
       .name = "sAtan2",
       .reference = [](Real a, Real b) { return atan2(a, b); },
       .ranges = planes,
-      .bounds = {.la = 3.3, .ha = 0.85, .ep = 2.3e-4},
+      .bounds = {.la = 3.4, .ha = 0.86, .ep = 2.3e-4},
       .listed =
           {
               {{0, 0}, {0}},

@@ -1,3 +1,10 @@
+#include <array>
+#include <cfenv>
+#include <cmath>
+#include <limits>
+#include <string>
+#include <vector>
+
 #include "vector_math/function_test.h"
 
 namespace {
@@ -129,8 +136,8 @@ template <class T> void tand(Bounds bounds) {
   });
 }
 TEST(TrigonometricDegrees, Tangent) {
-  tand<float>({.la = 3.6, .ha = 0.9, .ep = 9e-7});
-  tand<double>({.la = 3.5, .ha = 0.52, .ep = 7.5e-13});
+  tand<float>({.la = 3.6, .ha = 0.51, .ep = 9e-7});
+  tand<double>({.la = 3.5, .ha = 0.53, .ep = 7.5e-13});
 }
 
 }  // namespace

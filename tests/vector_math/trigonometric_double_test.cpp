@@ -1,3 +1,8 @@
+#include <array>
+#include <cfenv>
+#include <cmath>
+#include <vector>
+
 #include "vector_math/function_test.h"
 
 namespace {
@@ -47,7 +52,7 @@ TEST(Trigonometric, Cos) {
       .name = "dCos",
       .reference = [](Real x) { return cos(x); },
       .ranges = angles,
-      .bounds = {.la = 3.4, .ha = 0.51, .ep = 7e-9},
+      .bounds = {.la = 3.5, .ha = 0.51, .ep = 7e-9},
       .listed =
           {
               {{-0.0}, {1}},

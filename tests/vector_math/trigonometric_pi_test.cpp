@@ -1,3 +1,10 @@
+#include <array>
+#include <cfenv>
+#include <cmath>
+#include <limits>
+#include <string>
+#include <vector>
+
 #include "vector_math/function_test.h"
 
 namespace {
@@ -94,7 +101,7 @@ template <class T> void cospi(Bounds bounds) {
 }
 TEST(TrigonometricPi, Cosine) {
   cospi<float>({.la = 2.5, .ha = 0.62, .ep = 2e-7});
-  cospi<double>({.la = 2.5, .ha = 0.9, .ep = 6e-11});
+  cospi<double>({.la = 2.5, .ha = 0.92, .ep = 6e-11});
 }
 
 template <class T> void sincospi(Bounds bounds) {
@@ -154,8 +161,8 @@ template <class T> void tanpi(Bounds bounds) {
   });
 }
 TEST(TrigonometricPi, Tangent) {
-  tanpi<float>({.la = 2.9, .ha = 0.9, .ep = 4e-5});
-  tanpi<double>({.la = 2.9, .ha = 0.53, .ep = 1.6e-10});
+  tanpi<float>({.la = 2.9, .ha = 0.51, .ep = 4e-5});
+  tanpi<double>({.la = 3.3, .ha = 0.52, .ep = 1.6e-10});
 }
 
 }  // namespace

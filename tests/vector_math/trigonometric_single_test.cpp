@@ -1,3 +1,8 @@
+#include <array>
+#include <cfenv>
+#include <cmath>
+#include <vector>
+
 #include "qor/pux_functions.h"
 #include "vector_math/function_test.h"
 

@@ -4,98 +4,91 @@
 
 namespace {
 
-template <class T> constexpr T quarter = T(0x1.921fb54442d18p+0);
-template <class T> constexpr T quarter_rest = sizeof(T) == 4 ? T(-0x1.777a5cp-25) : T(0x1.1a62633145c07p-54);
-
-// (asin s - s)/s for s^2.
-template <bool high_accuracy> F8 bend(F8 square) {
-  return curve(square, 0x1.5555fep-3f, 0x1.32f824p-4f, 0x1.753568p-5f, 0x1.8654d6p-6f, 0x1.5db80ep-5f) * square;
+// asin(s)/s - 1 for s up to 1/2, from s^2.
+template <bool high_accuracy> F8 relative_excess(F8 square) {
+  constexpr float c[] = {0x1.5555fep-3f, 0x1.32f824p-4f, 0x1.753568p-5f, 0x1.8654d6p-6f, 0x1.5db80ep-5f};
+  return estrin<high_accuracy>(square, c) * square;
 }
-template <bool high_accuracy> D4 bend(D4 square) {
+template <bool high_accuracy> D4 relative_excess(D4 square) {
   constexpr double c[] = {0x1.555555555529cp-3, 0x1.333333337e0dep-4, 0x1.6db6db3b445f8p-5,  0x1.f1c72e13ad8bep-6,
                           0x1.6e89cebdefaddp-6, 0x1.1c6dcf538ad2ep-6, 0x1.c6dbbcb88bd57p-7,  0x1.8f8dc2afccad6p-7,
                           0x1.a583395d45ed5p-8, 0x1.43f44bfbc3baep-6, -0x1.0fb17f7dbb0edp-6, 0x1.07520c70eb909p-5};
-  return curve<high_accuracy>(square, c) * square;
+  return estrin<high_accuracy>(square, c) * square;
 }
-inline F8 quick_bend(F8 square) { return polynomial(square, 0x1.898d5cp-4f, 0x1.50ed64p-3f, 0x1.0ac346p-15f); }
-inline D4 quick_bend(D4 square) {
+inline F8 rough_relative_excess(F8 square) {
+  return polynomial(square, 0x1.898d5cp-4f, 0x1.50ed64p-3f, 0x1.0ac346p-15f);
+}
+inline D4 rough_relative_excess(D4 square) {
   constexpr double c[] = {0x1.5555480c83a45p-3, 0x1.33399ebf85b6ap-4, 0x1.6c8ed2a4cce54p-5,
                           0x1.056b4151fa155p-5, 0x1.ce147ea9e9282p-7, 0x1.36c5af645a11ep-5};
-  return curve<false>(square, c) * square;
+  return estrin<false>(square, c) * square;
 }
 
-template <class T> struct Asin : Arcsine<T> {
+// High accuracy. With p for that excess, asin |x| is |x| + |x| p, or pi/2 + s + s p for s = -2 sqrt(y).
+template <class V> V accurate_asin(V x) {
+  using T = ElementOf<V>;
+  auto [outer, y, square] = arcsine_argument(x);
+  auto [root, excess] = twice_root(y, finite_inverse_root(y));
+
+  // pi/2 + s = head + rest
+  V head = pi<T> / 2 - root, rest = ((pi<T> / 2 - head) - root) + (pi_rest<T> / 2 + excess);
+  V s = outer ? excess - root : abs(x);
+  return times_sign(fma(s, relative_excess<true>(square), only(outer, rest)) + (outer ? head : abs(x)), x);
+}
+
+// acos x = offset + sign(x) (s + s p), for s = -|x| or 2 sqrt(y), which is head - s_excess.
+template <class V> V accurate_acos(V x) {
+  using T = ElementOf<V>;
+  auto [outer, y, square] = arcsine_argument(x);
+  auto [root, excess] = twice_root(y, finite_inverse_root(y));
+
+  V head = outer ? root : -abs(x), s_excess = only(outer, excess);
+  V rests = times_sign(arccosine_offset(x, outer, all(pi_rest<T> / 2)), x) - s_excess;
+  V angle = head + fma(relative_excess<true>(square), head - s_excess, rests);
+  return arccosine_offset(x, outer, all(pi<T> / 2)) + times_sign(angle, x);
+}
+
+// The other accuracies: s + s p, which is asin |x|, less pi/2 for outer lanes.
+template <bool rough, class V> V partial_asin(V x, const ArcsineArgument<V>& argument) {
+  auto [outer, y, square] = argument;
+  V s = outer ? (rough ? rough_minus_twice_root(y) : minus_twice_root(y)) : abs(x);
+  return fma(s, rough ? rough_relative_excess(square) : relative_excess<false>(square), s);
+}
+template <bool rough, class V> V plain_asin(V x) {
+  auto argument = arcsine_argument(x);
+  return times_sign(partial_asin<rough>(x, argument) + only(argument.outer, all(pi<ElementOf<V>> / 2)), x);
+}
+template <bool rough, class V> V plain_acos(V x) {
+  auto argument = arcsine_argument(x);
+  return arccosine_offset(x, argument.outer, all(pi<ElementOf<V>> / 2)) -
+         times_sign(partial_asin<rough>(x, argument), x);
+}
+
+template <class T, Register<T> formula(Register<T>)> struct Asin : OnUnitInterval<T, formula> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsAsin" : "vdAsin";
 };
-template <class T> struct Acos : Arcsine<T> {
+
+// Largest errors found: 2.3 ulp at 0x1.0020b4p-1 in float, 2.1 ulp at 0x1.05cb4645f0e01p-1 in double.
+template <class T> using AsinLA = Asin<T, plain_asin<false>>;
+
+// Largest errors found: 0.75 ulp at 0x1.0d5c0cp-1 in float, 0.86 ulp at 0x1.0000032ffbc72p-1 in double.
+template <class T> using AsinHA = Asin<T, accurate_asin>;
+
+// Largest relative errors found: 6.1e-5 at 0x1.000082p-1 in float, 1.01e-9 at 0x1.000000796f792p-1 in double.
+template <class T> using AsinEP = Asin<T, plain_asin<true>>;
+
+template <class T, Register<T> formula(Register<T>)> struct Acos : OnUnitInterval<T, formula> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsAcos" : "vdAcos";
 };
 
-// Largest errors found: 0.75 ulp in float, 0.83 in double.
-template <class T> struct AsinHA : Asin<T> {
-  using V = Register<T>;
-  Mask<T> lanes(V x, V& y) const {
-    auto [far, half_gap, square] = argument(x);
-    auto [root, excess] = twice_root(half_gap, inverse_root_estimate(half_gap));
-    V head = quarter<T> - root, rest = ((quarter<T> - head) - root) + (quarter_rest<T> + excess);
-    V sine = far ? excess - root : abs(x);
-    y = times_sign(fma(sine, bend<true>(square), only(far, rest)) + (far ? head : abs(x)), x);
-    return this->rare_lanes(x);
-  }
-};
+// Largest errors found: 1.3 ulp at -0x1.00208ep-1 in float, 1.3 ulp at 0x1.fc4419345d175p-1 in double.
+template <class T> using AcosLA = Acos<T, plain_acos<false>>;
 
-// Largest errors found: 0.8 ulp in float, 0.82 in double.
-template <class T> struct AcosHA : Acos<T> {
-  using V = Register<T>;
-  Mask<T> lanes(V x, V& y) const {
-    auto [far, half_gap, square] = argument(x);
-    auto [root, excess] = twice_root(half_gap, inverse_root_estimate(half_gap));
-    V head = far ? root : -abs(x), minus_rest = only(far, excess);
-    V rest = times_sign(start(x, far, all(quarter_rest<T>)), x) - minus_rest;
-    y = start(x, far, all(quarter<T>)) + times_sign(head + fma(bend<true>(square), head - minus_rest, rest), x);
-    return this->rare_lanes(x);
-  }
-};
+// Largest errors found: 0.8 ulp at -0x1.0a2774p-1 in float, 0.82 ulp at -0x1.0ef9bb5266b35p-1 in double.
+template <class T> using AcosHA = Acos<T, accurate_acos>;
 
-// asin |x|, for far lanes less a quarter turn.
-template <class V> struct Arc {
-  MaskOf<V> far;
-  V angle;
-};
-
-template <class V> Arc<V> low_accuracy(V x) {
-  auto [far, half_gap, square] = argument(x);
-  V sine = far ? root(half_gap) : abs(x);
-  return {far, fma(sine, bend<false>(square), sine)};
-}
-template <class V> Arc<V> enhanced_performance(V x) {
-  auto [far, half_gap, square] = argument(x);
-  V sine = far ? quick_root(half_gap) : abs(x);
-  return {far, fma(sine, quick_bend(square), sine)};
-}
-
-template <class T, Arc<Register<T>> arc(Register<T>)> struct QuickAsin : Asin<T> {
-  Mask<T> lanes(Register<T> x, Register<T>& y) const {
-    auto [far, angle] = arc(x);
-    y = times_sign(angle + only(far, all(quarter<T>)), x);
-    return this->rare_lanes(x);
-  }
-};
-template <class T, Arc<Register<T>> arc(Register<T>)> struct QuickAcos : Acos<T> {
-  Mask<T> lanes(Register<T> x, Register<T>& y) const {
-    auto [far, angle] = arc(x);
-    y = start(x, far, all(quarter<T>)) - times_sign(angle, x);
-    return this->rare_lanes(x);
-  }
-};
-
-// Largest errors found: 2.3 and 1.3 ulp in float, 2.1 and 1.2 in double.
-template <class T> using AsinLA = QuickAsin<T, low_accuracy<Register<T>>>;
-template <class T> using AcosLA = QuickAcos<T, low_accuracy<Register<T>>>;
-
-// Largest relative errors: 6.1e-5 and 3.2e-5 in float, 1.0e-9 and 5.4e-10 in double.
-template <class T> using AsinEP = QuickAsin<T, enhanced_performance<Register<T>>>;
-template <class T> using AcosEP = QuickAcos<T, enhanced_performance<Register<T>>>;
+// Largest relative errors found: 3.2e-5 at 0x1.fffeaep-1 in float, 5.5e-10 at 0x1.f1fd0007ff393p-1 in double.
+template <class T> using AcosEP = Acos<T, plain_acos<true>>;
 
 }  // namespace
 

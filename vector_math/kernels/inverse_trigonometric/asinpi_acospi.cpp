@@ -1,131 +1,125 @@
 // asin(x)/pi and acos(x)/pi.
 #include "vector_math/exports.h"
 #include "vector_math/kernels/inverse_trigonometric/asin.h"
+#include "vector_math/two_part.h"
 
 namespace {
 
-// (asin(s)/s - 1)/pi over s^2, for s^2.
-template <bool high_accuracy> F8 bend(F8 square) {
-  return curve(square, 0x1.b29a36p-5f, 0x1.86d86ep-6f, 0x1.db2f18p-7f, 0x1.f0fc4p-8f, 0x1.bd46aap-7f);
+// asin(s)/(pi s) = 1/pi + s^2 q(s^2) for s up to 1/2. This is q.
+template <bool high_accuracy> F8 higher_terms(F8 square) {
+  constexpr float c[] = {0x1.b29a36p-5f, 0x1.86d86ep-6f, 0x1.db2f18p-7f, 0x1.f0fc4p-8f, 0x1.bd46aap-7f};
+  return estrin<high_accuracy>(square, c);
 }
-template <bool high_accuracy> D4 bend(D4 square) {
+template <bool high_accuracy> D4 higher_terms(D4 square) {
   constexpr double c[] = {0x1.b2995e7b7b28bp-5, 0x1.8723a1d5e7f21p-6, 0x1.d1a452b1c8f4ep-7,  0x1.3ce53573ad4f4p-7,
                           0x1.d2b0ea1978f74p-8, 0x1.6a256c108aaedp-8, 0x1.219262adc70a8p-8,  0x1.fcba466ea069bp-9,
                           0x1.0c57df579794ap-9, 0x1.9c78ae09a5457p-8, -0x1.59ee439eee799p-8, 0x1.4f4523bc020d8p-7};
-  return curve<high_accuracy>(square, c);
+  return estrin<high_accuracy>(square, c);
 }
 
-// High accuracy takes 1/pi in two parts.
-template <class T> constexpr T inverse_pi = T(0x1.45f306dc9c883p-2);
+// High accuracy takes the constant term in two parts, k.head + k.rest. Most rests are fitted along with q.
+constexpr Pair<float> inverse_pi_f = {0x1.46p-2f, -0x1.9f2784p-15f};
+template <class T> constexpr Pair<T> k_of_asinpi = {inverse_pi<T>, inverse_pi_rest<T>};
+template <class T> constexpr Pair<T> k_of_acospi = {0x1.45f307p-2, -0x1.1b1bbea2aaee4p-29};
+template <> constexpr Pair<float> k_of_asinpi<float> = inverse_pi_f;
+template <> constexpr Pair<float> k_of_acospi<float> = inverse_pi_f;
 
-// a b, and what the rounding loses.
-template <class V> struct Product { V head, rest; };
-template <class V, class T> Product<V> product(V a, T b) { return {a * b, fma(a, all(b), -(a * b))}; }
+// asin |x|/pi = offset + s k.head + s (k.rest + s^2 q): 0 and s = |x| for inner lanes, 1/2 and s = -2 sqrt(y) for
+// outer.
+template <class V> V accurate_asinpi(V x) {
+  using T = ElementOf<V>;
+  constexpr bool single = sizeof(T) == 4;
+  constexpr Pair<T> k = k_of_asinpi<T>;
+  auto [outer, y, square] = arcsine_argument(x);
 
-template <class T> struct Asinpi : Arcsine<T> {
+  // In single precision the products with the estimate are exact only if it's short.
+  V estimate = without_last_bits < single ? 11 : 0 > (finite_inverse_root(y));
+  auto [root, excess] = twice_root(y, estimate);
+  auto [product, product_lost] = two_product(root, all(k.head));
+  V outer_head = T(0.5) - product, sum_lost = (T(0.5) - outer_head) - product;
+  V outer_rest = fma(all(k.head), excess, sum_lost - product_lost);
+
+  // And the rests of the least floats would underflow, were they not scaled.
+  constexpr T scale = 0x1p+64;
+  V inner = single ? abs(x) * scale : abs(x);
+  Pair<V> large = select(outer, Pair<V>{outer_head, outer_rest}, two_product(inner, all(k.head)));
+
+  V s = outer ? excess - root : inner;
+  V angle = large.head + fma(fma(higher_terms<true>(square), square, all(k.rest)), s, large.rest);
+  if constexpr (single) angle = outer ? angle : angle * (1 / scale);
+  return times_sign(angle, x);
+}
+
+// acos(x)/pi = offset + sign(x) (s k.head + s (k.rest + s^2 q)), for s = -|x| or 2 sqrt(y), which is head - s_excess.
+template <class V> V accurate_acospi(V x) {
+  using T = ElementOf<V>;
+  constexpr Pair<T> k = k_of_acospi<T>;
+  auto [outer, y, square] = arcsine_argument(x);
+  auto [root, excess] = twice_root(y, finite_inverse_root(y));
+
+  V head = outer ? root : -abs(x), s_excess = only(outer, excess);
+  auto [product, lost] = two_product(head, all(k.head));
+  V product_excess = fma(all(k.head), s_excess, -lost);
+  V rest = fma(fma(higher_terms<true>(square), square, all(k.rest)), head - s_excess, -product_excess);
+  return arccosine_offset(x, outer, all(T(0.5))) + times_sign(product + rest, x);
+}
+
+// The other accuracies. s is |x| or -2 sqrt(y); floats always take the rounded root.
+template <bool rough, class V> V signed_sine(V x, const ArcsineArgument<V>& argument) {
+  constexpr bool rough_root = rough && std::is_same_v<V, D4>;
+  return argument.outer ? (rough_root ? rough_minus_twice_root(argument.y) : minus_twice_root(argument.y)) : abs(x);
+}
+
+// asin(s)/(pi s) from s^2.
+template <class V> V asinpi_over_s(V square) {
+  return fma(higher_terms<false>(square), square, all(inverse_pi<ElementOf<V>>));
+}
+inline F8 rough_asinpi_over_s(F8 square) { return polynomial(square, 0x1.f51612p-6f, 0x1.acfd3ap-5f, 0x1.45f5aep-2f); }
+inline D4 rough_asinpi_over_s(D4 square) {
+  constexpr double c[] = {0x1.b2994d916cb05p-5, 0x1.872bce76efa44p-6, 0x1.d02b66c2ad236p-7,
+                          0x1.4cd955bdded9fp-7, 0x1.262b57524fb3bp-8, 0x1.8baffda4549fp-7};
+  return fma(estrin<false>(square, c), square, all(inverse_pi<double>));
+}
+
+template <bool rough, class V> V plain_asinpi(V x) {
+  using T = ElementOf<V>;
+  auto argument = arcsine_argument(x);
+  V s = signed_sine<rough>(x, argument), square = argument.square, offset = only(argument.outer, all(T(0.5)));
+  if constexpr (rough) return times_sign(fma(rough_asinpi_over_s(square), s, offset), x);
+  return times_sign(fma(s, square * higher_terms<false>(square), fma(s, all(inverse_pi<T>), offset)), x);
+}
+template <bool rough, class V> V plain_acospi(V x) {
+  auto argument = arcsine_argument(x);
+  V ratio = rough ? rough_asinpi_over_s(argument.square) : asinpi_over_s(argument.square);
+  return fma(-times_sign(signed_sine<rough>(x, argument), x), ratio, arccosine_offset(x, argument.outer, V{} + 0.5f));
+}
+
+template <class T, Register<T> formula(Register<T>)> struct Asinpi : OnUnitInterval<T, formula> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsAsinpi" : "vdAsinpi";
 };
-template <class T> struct Acospi : Arcsine<T> {
+
+// Largest errors found: 2.7 ulp at 0x1.671cc2p-1 in float, 2.5 ulp at 0x1.65f8bd42b3c02p-1 in double.
+template <class T> using AsinpiLA = Asinpi<T, plain_asinpi<false>>;
+
+// Largest errors found: 0.79 ulp at 0x1.897022p-125 in float, 0.96 ulp in double.
+// Tiny doubles, whose rests underflow, are up to 1 ulp off, and 1.06 with flushing.
+template <class T> using AsinpiHA = Asinpi<T, accurate_asinpi>;
+
+// Largest relative errors found: 6.1e-5 at 0x1.0000dcp-1 in float, 1.01e-9 at 0x1.0000007929575p-1 in double.
+template <class T> using AsinpiEP = Asinpi<T, plain_asinpi<true>>;
+
+template <class T, Register<T> formula(Register<T>)> struct Acospi : OnUnitInterval<T, formula> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsAcospi" : "vdAcospi";
 };
 
-// Largest errors found: 0.76 ulp in float, 0.96 in double.
-template <class T> struct AsinpiHA : Asinpi<T> {
-  using V = Register<T>;
-  static constexpr T head_of_inverse_pi = sizeof(T) == 4 ? T(0x1.46p-2) : inverse_pi<T>;
-  static constexpr T rest_of_inverse_pi = sizeof(T) == 4 ? T(-0x1.9f2784p-15) : T(-0x1.6b01ec5417056p-56);
+// Largest errors found: 2.5 ulp at 0x1.da355ap-1 in float, 2.5 ulp at 0x1.fffffff699aa4p-1 in double.
+template <class T> using AcospiLA = Acospi<T, plain_acospi<false>>;
 
-  Mask<T> lanes(V x, V& y) const {
-    auto [far, half_gap, square] = argument(x);
-    auto [root, excess] = twice_root(half_gap, shortened(inverse_root_estimate(half_gap)));
-    auto [far_head, far_lost] = product(root, head_of_inverse_pi);
-    V from_half = T(0.5) - far_head, lost = (T(0.5) - from_half) - far_head;
-    V far_rest = fma(all(head_of_inverse_pi), excess, lost - far_lost);
+// Largest errors found: 0.79 ulp at 0x1.efd99cp-2 in float, 0.81 ulp at 0x1.f20f725e18b84p-2 in double.
+template <class T> using AcospiHA = Acospi<T, accurate_acospi>;
 
-    V near = lifted(abs(x));
-    auto [near_head, near_rest] = product(near, head_of_inverse_pi);
-    V sine = far ? excess - root : near, head = far ? from_half : near_head, rest = far ? far_rest : near_rest;
-    V angle = head + fma(fma(bend<true>(square), square, all(rest_of_inverse_pi)), sine, rest);
-    y = times_sign(far ? angle : lowered(angle), x);
-    return this->rare_lanes(x);
-  }
-
- private:
-  // In float the products with the estimate are exact only if it's short, and small angles would lose what lies below
-  // the normal numbers.
-  static F8 shortened(F8 estimate) { return F8(I8(estimate) & -0x800); }
-  static F8 lifted(F8 x) { return x * 0x1p+64f; }
-  static F8 lowered(F8 angle) { return angle * 0x1p-64f; }
-  static D4 shortened(D4 estimate) { return estimate; }
-  static D4 lifted(D4 x) { return x; }
-  static D4 lowered(D4 angle) { return angle; }
-};
-
-// Largest errors found: 0.79 ulp in float, 0.81 in double.
-template <class T> struct AcospiHA : Acospi<T> {
-  using V = Register<T>;
-  static constexpr T head_of_inverse_pi = sizeof(T) == 4 ? T(0x1.46p-2) : T(0x1.45f307p-2);
-  static constexpr T rest_of_inverse_pi = sizeof(T) == 4 ? T(-0x1.9f2784p-15) : T(-0x1.1b1bbea2aaee4p-29);
-
-  Mask<T> lanes(V x, V& y) const {
-    auto [far, half_gap, square] = argument(x);
-    auto [root, excess] = twice_root(half_gap, inverse_root_estimate(half_gap));
-    V sine = far ? root : -abs(x), minus_rest = only(far, excess);
-    auto [head, lost] = product(sine, head_of_inverse_pi);
-    V rest = fma(all(head_of_inverse_pi), minus_rest, -lost);
-    rest = fma(fma(bend<true>(square), square, all(rest_of_inverse_pi)), sine - minus_rest, -rest);
-    y = start(x, far, all(T(0.5))) + times_sign(head + rest, x);
-    return this->rare_lanes(x);
-  }
-};
-
-// The sine whose angle is computed, negative for far lanes.
-template <class V> V sine(V x, const Argument<V>& arg) { return arg.far ? root(arg.half_gap) : abs(x); }
-inline F8 quick_sine(F8 x, const Argument<F8>& arg) { return sine(x, arg); }
-inline D4 quick_sine(D4 x, const Argument<D4>& arg) { return arg.far ? quick_root(arg.half_gap) : abs(x); }
-
-// asin(s)/(pi s) for s^2.
-template <class V> V slope(V square) { return fma(bend<false>(square), square, all(inverse_pi<ElementOf<V>>)); }
-inline F8 quick_slope(F8 square) { return polynomial(square, 0x1.f51612p-6f, 0x1.acfd3ap-5f, 0x1.45f5aep-2f); }
-inline D4 quick_slope(D4 square) {
-  constexpr double c[] = {0x1.b2994d916cb05p-5, 0x1.872bce76efa44p-6, 0x1.d02b66c2ad236p-7,
-                          0x1.4cd955bdded9fp-7, 0x1.262b57524fb3bp-8, 0x1.8baffda4549fp-7};
-  return fma(curve<false>(square, c), square, all(inverse_pi<double>));
-}
-
-// Largest errors found: 2.7 ulp in float, 2.5 in double.
-template <class T> struct AsinpiLA : Asinpi<T> {
-  using V = Register<T>;
-  Mask<T> lanes(V x, V& y) const {
-    Argument<V> arg = argument(x);
-    V s = sine(x, arg), line = fma(s, all(inverse_pi<T>), only(arg.far, all(T(0.5))));
-    y = times_sign(fma(s, arg.square * bend<false>(arg.square), line), x);
-    return this->rare_lanes(x);
-  }
-};
-
-// Largest relative errors: 6.1e-5 in float, 1.0e-9 in double.
-template <class T> struct AsinpiEP : Asinpi<T> {
-  using V = Register<T>;
-  Mask<T> lanes(V x, V& y) const {
-    Argument<V> arg = argument(x);
-    y = times_sign(fma(quick_slope(arg.square), quick_sine(x, arg), only(arg.far, all(T(0.5)))), x);
-    return this->rare_lanes(x);
-  }
-};
-
-template <class T, Register<T> sine(Register<T>, const Argument<Register<T>>&), Register<T> slope(Register<T>)>
-struct QuickAcospi : Acospi<T> {
-  Mask<T> lanes(Register<T> x, Register<T>& y) const {
-    auto arg = argument(x);
-    y = fma(-times_sign(sine(x, arg), x), slope(arg.square), start(x, arg.far, all(T(0.5))));
-    return this->rare_lanes(x);
-  }
-};
-
-// Largest errors found: 2.4 ulp in float, 2.2 in double; relative 3.2e-5 and 5.5e-10.
-template <class T> using AcospiLA = QuickAcospi<T, sine<Register<T>>, slope<Register<T>>>;
-template <class T> using AcospiEP = QuickAcospi<T, quick_sine, quick_slope>;
+// Largest relative errors found: 3.2e-5 at 0x1.ffffap-1 in float, 5.5e-10 at 0x1.f1fd0007fd68ep-1 in double.
+template <class T> using AcospiEP = Acospi<T, plain_acospi<true>>;
 
 }  // namespace
 

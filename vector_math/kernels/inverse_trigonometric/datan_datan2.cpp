@@ -6,46 +6,44 @@
 
 namespace {
 
-// |x|, but no more than 2^100, beyond which the arctangent doesn't change.
-inline D4 finite(D4 x) { return min(all(0x1p+100), abs(x)); }
+// 1/x to some 34 bits, for x in the range of floats.
+inline D4 rough_inverse(D4 x) { return reciprocal<2>(x, _mm256_cvtps_pd(_mm_rcp_ps(_mm256_cvtpd_ps(x)))); }
 
-// 1/x to 34 bits, for x in the range of floats.
-inline D4 inverse(D4 x) { return reciprocal<2>(x, _mm256_cvtps_pd(_mm_rcp_ps(_mm256_cvtpd_ps(x)))); }
-
-// Largest error found: 0.68 ulp.
-struct AtanHA : Unary<double> {
-  static constexpr int together = 6;
-  void lanes(D4 x, D4& y) const {
-    y = odd_arctangent(x, [](D4 a) {
-      NearPlace near = near_place(a, all(1.0));
-      return high_accuracy(near, inverse(near.bottom), D4{});
-    });
-  }
+// Largest error found: 0.74 ulp at 0x1.62304d0fe978bp-1.
+inline D4 accurate_atan(D4 a) {
+  DoubleReduction reduction = nearest_breakpoint(a, all(1.0));
+  return beyond_breakpoint(reduction, rough_inverse(reduction.bottom), D4{});
+}
+struct AtanHA : AtanOfSize<double, accurate_atan> {
+  static constexpr int together = 6;  // for its long chain of steps
 };
 
-// From the nearest quarter up to 31/4, and from infinity beyond. Largest error found: 2.2 ulp.
+// The breakpoints are the multiples of 1/4 below 8, and infinity in place of 8.
+// Largest error found: 2.6 ulp at -0x1.003b6336e768fp-3.
 struct AtanLA : Unary<double> {
+  static constexpr int together = 2;
   void lanes(D4 x, D4& y) const {
-    constexpr double to_quarters = 0x1.8p+50;
-    D4 a = abs(x), shifted = min(a, all(8.0)) + to_quarters, near = shifted - to_quarters;
-    L4 up = near == 8.0;
-    D4 t = (up ? all(-1.0) : a - near) / (up ? finite(x) : fma(near, finite(x), all(1.0))), s = t * t;
-    D4 upper = fma(s * s, fma(all(0x1.2e9b9f5c4fe97p-4), s, all(-0x1.74257c46790ccp-4)),
-                   fma(all(0x1.c71bfeff916ap-4), s, all(-0x1.249248eef04dap-3)));
-    D4 p = fma(upper, s * s, fma(all(0x1.999999998741ep-3), s, all(-0x1.555555555554dp-2)));
+    // min() gives its second operand for a NaN. Only that keeps a NaN's bits out of the row, which would otherwise lie
+    // beyond the table.
+    constexpr double to_quarters = to_integer / 4;
+    D4 a = abs(x), shifted = min(a, all(8.0)) + to_quarters, c = shifted - to_quarters;
+
+    // t = (a - c)/(1 + c a), or -1/a
+    L4 steep = c == 8.0;
+    D4 top = steep ? all(-1.0) : a - c, limited = min(all(saturated<double>), a);  // here a NaN stays
+    D4 t = top / (steep ? limited : fma(c, limited, all(1.0)));
+
+    // atan t = t + t^3 p(s) for s = t^2, by Estrin's scheme.
+    D4 s = t * t;
+    D4 p = fma(s * s, polynomial(s, 0x1.2e9b9f5c4fe97p-4, -0x1.74257c46790ccp-4),
+               polynomial(s, 0x1.c71bfeff916ap-4, -0x1.249248eef04dap-3));
+    p = fma(p, s * s, polynomial(s, 0x1.999999998741ep-3, -0x1.555555555554dp-2));
     y = with_sign(fma(p, t * s, t) + pick(atan_of_quarters, L4(shifted) & 63), x);
   }
 };
 
-// Largest relative error: 2.5e-9.
-struct AtanEP : Unary<double> {
-  void lanes(D4 x, D4& y) const {
-    D4 a = finite(x);
-    L4 up = a > 1.0;
-    D4 t = up ? -inverse(a) : a;
-    y = with_sign(fma(quick_slope(t * t), t, only(up, all(quarter_turn<double>))), x);
-  }
-};
+// Largest relative error found: 2.5e-9 at -0x1.39a64c504d90cp-3.
+using AtanEP = AtanByInverse<double, rough_inverse, plus_datan_ep, saturated<double>>;
 
 }  // namespace
 

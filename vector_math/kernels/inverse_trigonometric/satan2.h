@@ -1,77 +1,71 @@
 // atan2(a, b) in single precision, and what atan x shares with it.
 #pragma once
+#include "vector_math/kernels/inverse_trigonometric/flush_safe.h"
 #include "vector_math/kernels/inverse_trigonometric/satan.h"
 
 inline namespace inverse_trigonometric {
 
-// The five angles in two parts.
-constexpr OfAngles heads(0, 0x1.dac67p-2f, 0x1.921fbp-1f, 0x1.1b6e2p+0f, 0x1.921fbp+0f);
-constexpr OfAngles rests(0, 0x1.586edp-28f, 0x1.5110bp-23f, -0x1.b451p-22f, 0x1.5110bp-22f);
+// The breakpoints' angles in two parts.
+constexpr FloatPerBreakpoint satan_heads(0, 0x1.dac67p-2f, 0x1.921fbp-1f, 0x1.1b6e2p+0f, 0x1.921fbp+0f);
+constexpr FloatPerBreakpoint satan_rests(0, 0x1.586edp-28f, 0x1.5110bp-23f, -0x1.b451p-22f, 0x1.5110bp-22f);
 
-// 1/x to float's precision.
-inline F8 inverse(F8 x) {
-  F8 r = reciprocal(x), e = fma(-x, r, all(1.0f));
-  return fma(fma(e, e, e), r, r);
-}
-
-// atan(t + rest) + angle, for small t.
-inline F8 sum(F8 t, F8 rest, I8 angle) {
+// High accuracy: the head of a breakpoint's angle, atan t, and the sum of all rests.
+inline F8 beyond_breakpoint(I8 breakpoint, F8 t, F8 rests) {
   F8 s = t * t;
-  auto [odd, even] = terms(s * s);
-  return heads[angle] + (t + fma(s * fma(s, even, odd), t, rest));
+  auto [odd, even] = atan_terms(s * s);
+  return satan_heads[breakpoint] + (t + fma(s * fma(s, even, odd), t, rests));
 }
 
-// The same terms for s up to 1.
-inline Terms<F8> more_terms(F8 s2) {
+// Largest error found: 0.86 ulp at (0x1.46cb1p+0, 0x1.a7e21cp-1).
+struct SAtan2HA : Atan2<float> {
+  static constexpr float least = 0x1p-124f;
+
+  I8 lanes(F8 a, F8 b, F8& y) const {
+    constexpr Pair<float> half_turn = {0x1.921fcp+1f, -0x1.5777a6p-20f};
+    auto [top, bottom, breakpoint] = nearest_breakpoint(abs(a), abs(b));
+
+    // top/bottom = t + t_rest. Each residual corrects the quotient before it.
+    F8 inverse = reciprocal<2>(bottom), first = inverse * top;
+    F8 t = fma(fma(-bottom, first, top), inverse, first), t_rest = fma(-t, bottom, top) * inverse;
+
+    // On the left, pi - angle = half_turn.head - (angle - half_turn.rest).
+    F8 rests = t_rest + satan_rests[breakpoint] + only(I8(b) >> 31, all(-half_turn.rest));
+    y = in_quadrant(beyond_breakpoint(breakpoint, t, rests), a, b, half_turn.head);
+    return either_outside(a, b, least);
+  }
+  static I8 fragile(F8 a, F8 b) { return tiny_or_outside(a, b, least, largest_coordinate<float>); }
+};
+
+// Low accuracy: atan(t)/t = 1 + s odd(s^2) + s^2 even(s^2) for s = t^2 up to 1.
+inline OddAndEven<F8> atan_terms_la(F8 s2) {
   return {polynomial(s2, -0x1.fe4c62p-7f, -0x1.30ec52p-4f, -0x1.22c3fp-3f, -0x1.555492p-2f),
           polynomial(s2, 0x1.64598p-9f, 0x1.578708p-5f, 0x1.b2c8e8p-4f, 0x1.996f3ep-3f)};
 }
-
-// atan(t)/t in twelve bits.
-inline F8 few_terms(F8 s) {
-  F8 s2 = s * s;
-  return fma(s, fma(s2, all(-0x1.64904p-5f), all(-0x1.4d5146p-2f)), fma(s2, all(0x1.3c9036p-3f), all(0x1.ffe28ap-1f)));
+inline F8 plus_satan_la(F8 offset, F8 t) {
+  F8 s = t * t, s2 = s * s;
+  auto [odd, even] = atan_terms_la(s2);
+  return fma(t, fma(s, odd, fma(even, s2, all(1.0f))), offset);
 }
 
-// Largest error found: 0.85 ulp.
-struct SAtan2HA : Atan2<float> {
-  I8 lanes(F8 a, F8 b, F8& y) const {
-    auto [top, bottom, angle] = reduced(abs(a), abs(b));
-    F8 r = inverse(bottom), near = r * top, t = fma(fma(-bottom, near, top), r, near);
-    F8 rest = fma(-t, bottom, top) * r + rests[angle] + F8((I8(b) >> 31) & I8(all(0x1.5777a6p-20f)));
-    y = placed(sum(t, rest, angle), a, b, 0x1.921fcp+1f);  // half a turn and that
-    return either_outside(a, b, 0x1p-124f, most);
-  }
-  static I8 fragile(F8 a, F8 b) { return outside_or_tiny(a, b, 0x1p-124f, most); }
-};
+// Largest error found: 3.4 ulp at (0x1.bbaf26p+32, 0x1.d2e532p+32).
+using SAtan2LA = Atan2FromTwoBreakpoints<float, rounded_quotient, plus_satan_la>;
 
-// Largest error found: 3.3 ulp.
-struct SAtan2LA : Atan2<float> {
-  I8 lanes(F8 a, F8 b, F8& y) const {
-    y = angle(a, b, abs(a) >= abs(b));
-    return either_outside(a, b, 0x1p-125f, most);
-  }
-  // From a quarter turn if `up`, else from 0.
-  static F8 angle(F8 a, F8 b, I8 up) {
-    auto [top, bottom] = folded(abs(a), abs(b), up);
-    F8 t = top / bottom, s = t * t, s2 = s * s;
-    auto [odd, even] = more_terms(s2);
-    F8 size = fma(t, fma(s, odd, fma(even, s2, all(1.0f))), only(up, all(quarter_turn<float>)));
-    return placed(size, a, b, half_turn<float>);
-  }
-};
+// Enhanced performance: one of Newton's steps for 1/x, and four terms for atan(t)/t.
+inline F8 newton_inverse(F8 x) {
+  F8 r = estimated_inverse(x);
+  return r * fma(-x, r, all(2.0f));
+}
+inline F8 newton_quotient(F8 top, F8 bottom) { return top * newton_inverse(bottom); }
+inline F8 plus_satan_ep(F8 offset, F8 t) {
+  F8 s = t * t, s2 = s * s;
+  F8 odd = polynomial(s2, -0x1.64904p-5f, -0x1.4d5146p-2f), even = polynomial(s2, 0x1.3c9036p-3f, 0x1.ffe28ap-1f);
+  return fma(t, fma(s, odd, even), offset);
+}
 
-// Largest relative error: 2.3e-4.
-struct SAtan2EP : Atan2<float> {
-  I8 lanes(F8 a, F8 b, F8& y) const {
-    y = angle(a, b, abs(a) >= abs(b));
-    return either_outside(a, b, 0x1p-125f, most);
-  }
-  static F8 angle(F8 a, F8 b, I8 up) {
-    auto [top, bottom] = folded(abs(a), abs(b), up);
-    F8 r = reciprocal(bottom), t = top * (r * fma(-bottom, r, all(2.0f)));
-    return placed(fma(t, few_terms(t * t), only(up, all(quarter_turn<float>))), a, b, half_turn<float>);
-  }
-};
+// Largest relative error found: 2.3e-4 at (0x1.f235ccp-29, 0x1.883edp-17).
+using SAtan2EP = Atan2FromTwoBreakpoints<float, newton_quotient, plus_satan_ep>;
+
+// A former name, until its last users are gone.
+constexpr float most = largest_coordinate<float>;
 
 }  // namespace inverse_trigonometric

@@ -1,46 +1,33 @@
 // atan x, and atan2(a, b), the angle of the point (b, a), in single precision.
-#include <cmath>
-
 #include "vector_math/exports.h"
 #include "vector_math/kernels/complex_arithmetic/of_parts.h"
 #include "vector_math/kernels/inverse_trigonometric/satan2.h"
 
 namespace {
 
-// An infinity becomes the largest number.
-inline F8 finite(F8 x) { return F8(I8(x) + (I8(x) == I8(all(INFINITY)))); }
+// Largest error found: 0.83 ulp at -0x1.8db3c6p+0.
+inline F8 accurate_atan(F8 a) {
+  auto [top, bottom, breakpoint] = nearest_breakpoint(a, all(1.0f));
+  F8 inverse = reciprocal<2>(bottom), t = inverse * top, t_rest = inverse * fma(-bottom, t, top);
+  return beyond_breakpoint(breakpoint, t, t_rest + satan_rests[breakpoint]);
+}
+using AtanHA = AtanOfSize<float, accurate_atan>;
 
-// Largest error found: 0.83 ulp.
-struct AtanHA : Unary<float> {
-  void lanes(F8 x, F8& y) const {
-    y = odd_arctangent(x, [](F8 a) {
-      auto [top, bottom, angle] = reduced(a, all(1.0f));
-      F8 r = inverse(bottom), t = r * top, rest = r * fma(-bottom, t, top);
-      return sum(t, rest + rests[angle], angle);
-    });
-  }
-};
-
-// Largest error found: 2.5 ulp.
+// The terms are those of atan2, in another order. Largest error found: 2.5 ulp.
 struct AtanLA : Unary<float> {
   void lanes(F8 x, F8& y) const {
-    I8 up = abs(x) > 1.0f;
-    auto [top, bottom] = folded(abs(x), all(1.0f), up);
-    F8 t = top / bottom, s = t * t;
-    auto [odd, even] = more_terms(s * s);
-    y = with_sign(fma(fma(fma(s, even, odd), s, all(1.0f)), t, only(up, all(quarter_turn<float>))), x);
+    F8 a = abs(x);
+    y = with_sign(from_two_breakpoints<F8, rounded_quotient, plus_atan>(a, all(1.0f), a > 1, pi<float> / 2), x);
+  }
+  static F8 plus_atan(F8 offset, F8 t) {
+    F8 s = t * t;
+    auto [odd, even] = atan_terms_la(s * s);
+    return fma(fma(fma(s, even, odd), s, all(1.0f)), t, offset);
   }
 };
 
-// Largest relative error: 2.3e-4.
-struct AtanEP : Unary<float> {
-  void lanes(F8 x, F8& y) const {
-    F8 a = finite(abs(x)), r = reciprocal(a);
-    I8 up = a > 1.0f;
-    F8 t = up ? -r * fma(-r, a, all(2.0f)) : a;
-    y = with_sign(fma(few_terms(t * t), t, only(up, all(quarter_turn<float>))), x);
-  }
-};
+// Largest relative error found: 2.3e-4 at 0x1.6639b6p-1.
+using AtanEP = AtanByInverse<float, newton_inverse, plus_satan_ep, std::numeric_limits<float>::max()>;
 
 }  // namespace
 

@@ -1,99 +1,79 @@
 // tan x in double precision.
 #include "dtan_tables.h"
 #include "vector_math/exports.h"
+#include "vector_math/kernels/trigonometric/dtan_fields.h"
 #include "vector_math/kernels/trigonometric/tangent.h"
 
 namespace {
 
 struct Tan : Unary<double> {
   static constexpr char name[] = "vdTan";
-  static L4 not_finite(D4 x) { return beyond(x, std::numeric_limits<double>::max()); }
   int rare(double x, double& y) const { return without_angle(x, y); }
+  static constexpr bool has_slow_lanes = true;
 };
 
-// From the nearest multiple of pi/16. Largest error found: 0.52 ulp.
+// Largest error found: 0.52 ulp at -0x1.b9941d4415dccp+865.
 struct TanHA : Tan {
   L4 lanes(D4 x, D4& y) const {
-    L4 small = abs(x) <= few_steps;
-    x = only(small, x);  // the others would overflow
-    D4 steps = fma(x, all(0x1.45f306dc9c883p+2), all(to_integer)), n = steps - to_integer;
-    D4 first = fma(-n, all(0x1.921fb54442d18p-3), x), second = fma(-n, all(0x1.1a62633p-57), first);
-    D4 r = fma(-n, all(0x1.45c06e0e68948p-89), second);
-    D4 rest = fma(-n, all(0x1.1a62633p-57), first - second) - fma(n, all(0x1.45c06e0e68948p-89), r - second);
-    y = tangent_beyond(tangent_at(L4(steps)), r, rest);
+    L4 small = abs(x) <= small_angle_limit;
+    y = tangent_of_small(only(small, x), {pi<double> / 16, 0x1.1a62633p-57, 0x1.45c06e0e68948p-89});
     return ~small;
   }
-
-  // reduced() leaves steps of pi/256. Those beyond the nearest sixteen join the rest.
-  static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(D4 x, D4& y) const {
-    auto [steps, head, rest] = reduced(x);
-    L4 count = L4(steps) & 511, row = (count + 8 + (L4(head) < 0)) >> 4;
-    D4 few = D4(count - (row << 4) + L4(all(to_integer))) - to_integer;
-    D4 r = fma(few, all(0x1.921fb54442d18p-7), head);
-    D4 lost = fma(all(0x1.1a62633145c07p-61), few, head - fma(-few, all(0x1.921fb54442d18p-7), r));
-    y = tangent_beyond(tangent_at(row), r, lost + rest);
-    return not_finite(x);
+    y = tangent_of_large(x);
+    return infinite_or_nan(x);
   }
 };
 
-// The others take tan r or -1/tan r from a quotient of polynomials.
-struct Quick : Tan {
-  // Angles of any size: a polynomial near one of 256 points, and the inverse of the distance to the pole if that is
-  // near.
-  static constexpr bool has_slow_lanes = true;
-  L4 slow_lanes(D4 x, D4& y) const {
-    auto [steps, head, rest] = reduced(x);
-    D4 r = head + rest, square = r * r;
-    FourRows row(L4(steps) & 255);
-    auto field = [&](int i) { return pick(tan_256[i], row); };
-    auto pair = [&](int i) { return fma(field(i + 1), r, field(i)); };
+// The other accuracies, with tan r = p/q for |r| up to pi/4 from a function of r and r^2.
+template <int parts, Ratio<D4> rational(D4, D4)> struct RationalTan : Tan {
+  static constexpr double limit = 128000;  // what the parts of pi lack grows with n
 
-    D4 distance = field(0) - r, near = _mm256_cvtps_pd(_mm_rcp_ps(_mm256_cvtpd_ps(distance)));
-    D4 off = fma(-distance, near, all(1.0)), off_square = off * off;
-    D4 inverse = fma(fma(off_square, near, near), fma(off, off, off), near);
-    D4 line = fma(field(1), inverse, fma(field(3), r, field(2)));
-    D4 high = fma(square, field(10), pair(8)), curve = fma(square * square, high, fma(pair(6), square, pair(4)));
-    y = fma(curve, r, line);
-    return not_finite(x);
+  // |x| = n pi/2 + r, by so many parts of pi.
+  L4 lanes(D4 x, D4& y) const {
+    auto [quarters, n] = nearest_integer(abs(x), 2 * inverse_pi<double>);
+    D4 r = minus_multiple_of_pi<parts, 2>(abs(x), n);
+    auto [p, q] = rational(r, r * r);
+    auto [top, bottom] = after_quarters(quarters, p, q);
+    y = negated_by(sign_if_odd(quarters) ^ sign_bit(x), top / bottom);
+    return ~(abs(x) <= limit);
   }
 
- protected:
-  template <int parts, class Top, class Bottom> static L4 quick(D4 x, D4& y, Top top, Bottom bottom) {
-    D4 a = abs(x), turns = fma(a, all(0x1.45f306dc9c883p-1), all(to_integer)), n = to_integer - turns;
-    D4 r = plus_pi<parts, 2>(a, n), square = r * r, p = top(r, square), q = bottom(square);
-    L4 swap = odd(turns) < 0;
-    y = D4(L4((swap ? q : p) / (swap ? p : q)) ^ odd(turns) ^ sign_bit(x));
-    return ~(a <= 128000);
+  // x = j pi/256 + r, and tan x = w/(d - r) + c0 + c1 r + ... + c7 r^7 with the fields of step j.
+  L4 slow_lanes(D4 x, D4& y) const {
+    using enum TangentField;
+    auto [steps, head, rest] = reduce_large(x);
+    D4 r = head + rest, square = r * r;
+    FourRows j(L4(steps) & 255);
+    auto field = [&](TangentField f) { return pick(vdtan_data[int(f)], j); };
+
+    // 1/(d - r) = estimate (1 + (1 + e^2)(e + e^2))
+    D4 distance = field(pole_distance) - r, estimate = _mm256_cvtps_pd(_mm_rcp_ps(_mm256_cvtpd_ps(distance)));
+    D4 e = fma(-distance, estimate, all(1.0));
+    D4 inverse = fma(fma(e * e, estimate, estimate), fma(e, e, e), estimate);
+
+    // The large terms, and the others over r by Estrin's scheme.
+    D4 large = fma(field(pole_weight), inverse, fma(field(c1_lead), r, field(c0)));
+    D4 lower = fma(fma(field(c4), r, field(c3)), square, fma(field(c2), r, field(c1_rest)));
+    D4 upper = fma(field(c7), square, fma(field(c6), r, field(c5)));
+    y = fma(fma(square * square, upper, lower), r, large);
+    return infinite_or_nan(x);
   }
 };
 
 // Largest error found: 3.4 ulp.
-struct TanLA : Quick {
-  L4 lanes(D4 x, D4& y) const {
-    return quick<3>(
-        x, y,
-        [](D4 r, D4 square) {
-          return fma(square * polynomial(square, -0x1.f637dce2a38p-18, 0x1.6fc6fdce5d301p-9, -0x1.06b97be36d389p-3), r,
-                     r);
-        },
-        [](D4 square) {
-          return polynomial(square, -0x1.b525b03bc92a6p-13, 0x1.7e7b68ac28a56p-6, -0x1.d8b213470beeep-2, 1.0);
-        });
-  }
-};
+inline Ratio<D4> rational_la(D4 r, D4 square) {
+  return {fma(square * polynomial(square, -0x1.f637dce2a38p-18, 0x1.6fc6fdce5d301p-9, -0x1.06b97be36d389p-3), r, r),
+          polynomial(square, -0x1.b525b03bc92a6p-13, 0x1.7e7b68ac28a56p-6, -0x1.d8b213470beeep-2, 1.0)};
+}
+using TanLA = RationalTan<3, rational_la>;
 
-// Largest relative error: 2.3e-11.
-struct TanEP : Quick {
-  L4 lanes(D4 x, D4& y) const {
-    return quick<2>(
-        x, y,
-        [](D4 r, D4 square) {
-          return r * polynomial(square, 0x1.45c936ed9193ap-10, -0x1.079ff5bf6a4dfp-3, 0x1.27e949512aa02p+0);
-        },
-        [](D4 square) { return polynomial(square, 0x1.2e825cc67d22p-6, -0x1.072e2e400ec37p-1, 0x1.27e949510e8dep+0); });
-  }
-};
+// Largest relative error found: 2.3e-11 at -0x1.bd7f63204d67bp-26.
+inline Ratio<D4> rational_ep(D4 r, D4 square) {
+  return {r * polynomial(square, 0x1.45c936ed9193ap-10, -0x1.079ff5bf6a4dfp-3, 0x1.27e949512aa02p+0),
+          polynomial(square, 0x1.2e825cc67d22p-6, -0x1.072e2e400ec37p-1, 0x1.27e949510e8dep+0)};
+}
+using TanEP = RationalTan<2, rational_ep>;
 
 }  // namespace
 

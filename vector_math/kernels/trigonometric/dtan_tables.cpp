@@ -2,6 +2,7 @@
 #include <array>
 
 #include "tables.h"
+#include "vector_math/kernels/trigonometric/dtan_fields.h"
 
 const Real pi = mpfr::const_pi(400);
 
@@ -19,13 +20,14 @@ std::array<Real, 10> series(const Real& angle, const Real& d, bool has_pole) {
   return g;
 }
 
-// For steps of pi/256: the distance to the pole, whether the pole has a term of its own, and a polynomial up to x^7, of
-// which the second coefficient is a power of two and a rest.
-std::array<Real, 11> near_step(int j) {
+// The fields of step j, in the order of TangentField.
+constexpr int fields = int(TangentField::count);
+std::array<Real, fields> near_step(int j) {
   Real angle = pi * j / 256, d = pi / 2 - angle;
   bool has_pole = j >= 64 && j < 192;
   auto g = series(angle, d, has_pole);
-  for (int k : {8, 9}) {  // these terms join the others by the polynomials that come nearest to them up to pi/512
+  // Economisation: the terms of x^8 and x^9 give way to the lower ones that come nearest to them up to pi/512.
+  for (int k : {8, 9}) {
     g[k - 2] += g[k] * pow(pi / 512, 2) * 1.92087;
     g[k - 4] -= g[k] * pow(pi / 512, 4) * 1.11348;
     g[k - 6] += g[k] * pow(pi / 512, 6) * 0.183483;
@@ -36,7 +38,7 @@ std::array<Real, 11> near_step(int j) {
 
 int main() {
   Real::set_default_prec(400);
-  columns("tan_256", 11, [](int field) {
+  columns("vdtan_data", fields, [](int field) {
     std::array<Real, 256> column;
     for (int j = 0; j < 256; ++j) column[j] = near_step(j)[field];
     return column;

@@ -1,80 +1,97 @@
-// Angles of any size, reduced by the bits of 2/pi, and what else the trigonometric functions share.
+// Payne and Hanek's reduction of angles of any size.
+//
+// The digits of x/(2 pi) before the point only count whole turns. So x's significand m, an integer, is multiplied by
+// just the three words of 1/(2 pi) that reach the first digits after the point; a table holds them for each exponent.
+// A word has the size of an element, and one algorithm serves both precisions.
 #pragma once
-#include <cmath>
-#include <limits>
-
-#include "qor/integers.h"
-#include "qor/pux_types.h"
 #include "trigonometric_tables.h"
-#include "vector_math/lanes.h"
+#include "vector_math/kernels/trigonometric/trigonometric.h"
+#include "vector_math/scalar.h"
+#include "vector_math/two_part.h"
 
 inline namespace trigonometric {
 
-// An angle as steps of a part of a turn, whose number stands in the low bits of `steps`, and a rest in radians.
-template <class V> struct Angle { V steps, head, rest; };
+template <class V> class PayneHanek {
+  using T = ElementOf<V>;
+  using Word = typename Format<T>::Pattern;
+  using Words = std::conditional_t<sizeof(T) == 4, U8, U4>;
+  static constexpr int word_bits = 8 * sizeof(T), digit_bits = word_bits / 2, fraction_bits = Format<T>::fraction_bits;
 
-// Any finite x.
-template <class V> inline Angle<V> reduced(V x) {
-  using T = std::decay_t<decltype(x[0])>;
-  constexpr bool single = sizeof(T) == 4;
-  using U = std::conditional_t<single, U8, U4>;
-  using Word = std::conditional_t<single, u32, u64>;
-  constexpr int half = single ? 16 : 32, fraction = single ? 23 : 52;
-  auto mask = [](int bits) { return (Word(1) << bits) - 1; };
-  auto low = [&](U v) { return v & mask(half); };
-  auto product = [](U a, U b) {
-    if constexpr (single)
-      return a * b;
-    else
-      return U(_mm256_mul_epu32(__m256i(a), __m256i(b)));
+ public:
+  static constexpr int steps_per_turn = sizeof(T) == 4 ? 256 : 512;
+
+  static Angle<V> reduce(V x) {
+    // x/(2 pi) = whole turns + first + second + third, of which `first` lies in [1, 2) and all have x's sign.
+    auto [first, second, third] = as_numbers(fraction_of_turn(x), x);
+
+    // The nearest step, and what remains of the turn. first - step is exact.
+    constexpr T to_steps = integer_shifter<T> / steps_per_turn;
+    V steps = first + to_steps;
+    auto [turns, lost] = fast_two_sum(first - (steps - to_steps), second);
+    V turns_rest = third + lost;
+
+    // Radians: (turns + turns_rest) 2 pi.
+    auto [head, rest] = two_product(turns, all(2 * pi<T>));
+    return {steps, head, fma(all(2 * pi<T>), turns_rest, fma(all(2 * pi_rest<T>), turns, rest))};
+  }
+
+ private:
+  // A number from 0 to 1, in fixed point.
+  struct Fraction {
+    Words upper, lower;
   };
 
-  // The significand times the row of 2/pi for its exponent, by digits of half a word. The lowest digits only count as a
-  // carry, which may be short by 2. What leaves the upper word are whole turns.
-  const void* table = single ? static_cast<const void*>(two_over_pi_f) : two_over_pi;
-  U bits = U(x), m = (bits & mask(fraction)) | Word(1) << fraction, m1 = m >> half, m0 = low(m);
-  auto [a, b, c, none] = rows(static_cast<const T(*)[4]>(table), Mask<T>(bits << 1 >> (fraction + 1)));
-  U a1 = U(a) >> half, a0 = low(U(a)), b1 = U(b) >> half, b0 = low(U(b)), c1 = U(c) >> half, c0 = low(U(c));
-  U a0m0 = product(a0, m0), b1m0 = product(b1, m0), b0m0 = product(b0, m0);
-  U first = product(c1, m1) + low(b0m0) + (product(c1, m0) >> half) + (product(c0, m1) >> half);
-  U second = product(b0, m1) + (b0m0 >> half) + low(b1m0) + (first >> half);
-  U upper = product(b1, m1) + (b1m0 >> half) + a0m0 + ((product(a1, m0) + product(a0, m1)) << half) + (second >> half);
-  U lower = second << half | low(first);
+  // Long multiplication goes by digits of half a word, whose products fit in a word.
+  static Words last_bits(Words w, int count) { return w & ((Word(1) << count) - 1); }
+  static Words low(Words w) { return last_bits(w, digit_bits); }
+  static Words high(Words w) { return w >> digit_bits; }
+  static U8 times(U8 a, U8 b) { return a * b; }
+  static U4 times(U4 a, U4 b) { return U4(_mm256_mul_epu32(__m256i(a), __m256i(b))); }
 
-  // That fraction of a turn, with x's sign, in three pieces that each fill a significand. The last one is short.
-  constexpr int spare = 2 * half - fraction, rest = 2 * half - (fraction - spare);
-  U sign = bits & U(all(T(-0.0)));
-  auto piece = [&](T scale, U digits) {
-    U base = sign | U(all(scale));
-    return V(base | digits) - V(base);
+  // |x|/(2 pi) modulo 1. With B = 2^digit_bits, that is (m1 B + m0)(w5 B^5 + ... + w0)/B^6 modulo 1.
+  static Fraction fraction_of_turn(V x) {
+    Words m = last_bits(Words(x), fraction_bits) | Word(1) << fraction_bits, m1 = high(m), m0 = low(m);
+    auto table = reinterpret_cast<const T(*)[4]>(_VAPI_COMMON_DATA_NAME<Word>);  // rows() only moves the bits
+    auto [top, middle, bottom, padding] = rows(table, MaskOf<V>(Words(x) << 1 >> (fraction_bits + 1)));
+    Words w5 = high(Words(top)), w4 = low(Words(top));
+    Words w3 = high(Words(middle)), w2 = low(Words(middle));
+    Words w1 = high(Words(bottom)), w0 = low(Words(bottom));
+
+    // The columns of B^2 to B^5, each with the carry from the one before. m1 is short, so its products need no
+    // splitting. Of the columns below, only the largest carries count; the sum may be short by 2.
+    Words w2_m0 = times(w2, m0), w3_m0 = times(w3, m0);
+    Words column2 = times(w1, m1) + low(w2_m0) + high(times(w1, m0)) + high(times(w0, m1));
+    Words column3 = times(w2, m1) + high(w2_m0) + low(w3_m0) + high(column2);
+    Words column4 = times(w3, m1) + high(w3_m0) + times(w4, m0) + high(column3);
+    Words column5 = times(w4, m1) + times(w5, m0);
+    return {column4 + (column5 << digit_bits), column3 << digit_bits | low(column2)};
+  }
+
+  // The fraction's bits fill one significand after another: those of 1, epsilon and epsilon^2, with x's sign. The
+  // leading 1 of the first may stay, as a whole turn.
+  struct Numbers {
+    V first, second, third;
   };
-  constexpr T unit = std::numeric_limits<T>::epsilon(), to_steps = T(single ? 0x1.8p15 : 0x1.8p43);
-  V turns = V(sign | U(all(T(1))) | upper >> spare), steps = turns + to_steps;  // 256 to a turn, or 512
-  V beyond = turns - (steps - to_steps);
-  V middle = piece(unit, (upper & mask(spare)) << (fraction - spare) | lower >> rest);
-  V last = piece(unit * unit, (lower & mask(rest)) << (fraction - rest));
+  static Numbers as_numbers(Fraction fraction, V x) {
+    constexpr int upper_in_second = word_bits - fraction_bits, lower_in_second = fraction_bits - upper_in_second;
+    constexpr int lower_in_third = word_bits - lower_in_second;
+    Words first = fraction.upper >> upper_in_second;
+    Words second = last_bits(fraction.upper, upper_in_second) << lower_in_second | fraction.lower >> lower_in_third;
+    Words third = last_bits(fraction.lower, lower_in_third) << (fraction_bits - lower_in_third);
 
-  constexpr T turn = T(0x1.921fb54442d18p+2), turn_rest = T(single ? -0x1.777a5cp-23 : 0x1.1a62633145c07p-52);
-  V head = beyond + middle, head_rest = last + (middle + (beyond - head)), radians = head * turn;
-  return {steps, radians, fma(all(turn), head_rest, fma(all(turn_rest), head, fma(all(turn), head, -radians)))};
-}
+    constexpr T epsilon = std::numeric_limits<T>::epsilon();
+    auto number = [x](T leading, Words bits) { return V(Words(with_sign(all(leading), x)) | bits); };
+    return {number(1, first), number(epsilon, second) - number(epsilon, Words{}),
+            number(epsilon * epsilon, third) - number(epsilon * epsilon, Words{})};
+  }
+};
 
-// Smaller angles in double precision: x + n pi/over, by so many parts of pi.
-constexpr double pi_in_parts[] = {0x1.921fb54442d18p+1, 0x1.1a62633145c06p-53, 0x1.c1cd129024e09p-106};
-template <int parts, int over = 1> D4 plus_pi(D4 x, D4 n) {
-  for (int i = 0; i < parts; ++i) x = fma(n, all(pi_in_parts[i] / over), x);
-  return x;
-}
-constexpr double few_steps = 0x1.000000e4db24cp+16;  // up to here high accuracy subtracts its steps
+// Any finite x, in steps of pi/128 for floats and pi/256 for doubles.
+template <class V> Angle<V> reduce_large(V x) { return PayneHanek<V>::reduce(x); }
 
-// An odd integer, with to_integer added, turns the sign.
-inline L4 odd(D4 integer) { return L4(U4(integer) << 63); }
-inline I8 odd(F8 integer) { return I8(U8(integer) << 31); }
-
-// What remains: an infinity has no sine, cosine or tangent.
-template <class T> int without_angle(T x, T& y) {
-  y = x * (std::isinf(x) ? 0 : x);
-  return std::isinf(x) ? PUX_STATUS_DOMAIN : PUX_STATUS_OK;
-}
+// Former names, until their last users are gone.
+template <class V> Angle<V> reduced(V x) { return reduce_large(x); }
+template <class V> auto odd(V x) { return sign_if_odd(x); }
+constexpr double few_steps = small_angle_limit;
 
 }  // namespace trigonometric

@@ -2,117 +2,106 @@
 
 #include <bit>
 #include <cmath>
-#include <initializer_list>
 
-#include "dsine_tables.h"
-#include "qor/integers.h"
+#include "vector_math/kernels/trigonometric/dsine.h"
 
 namespace {
 
-// What is left of an angle after some quarter turns.
-struct Rest {
-  double head, rest;
-  i64 quarters;
+// An angle as quarter turns and what remains, in radians.
+struct Quarters {
+  i64 count;
+  Pair<double> radians;
 };
 
-constexpr double four_over_pi = 0x1.45f306dc9c883p+0;
-
-// Up to 2^30, pi/4 is subtracted in parts so short that their products with the number of octants are exact.
-Rest subtract_quarters(double x) {
-  int octants = int(x * four_over_pi);
-  octants += octants & 1;
-  double n = octants, head = x, rest = 0;
-  auto subtract = [&](double part) {
-    double next = head - n * part;
-    rest += (head - next) - n * part;
-    head = next;
-  };
-  auto renormalise = [&] {
-    double sum = rest + head;
-    rest += head - sum;
-    head = sum;
-  };
-  if (x < 0x1p23) {
-    for (double part : {0x1.921fb54p-1, 0x1.10b4612p-31, -0x1.676733cp-61}) subtract(part);
-    rest -= n * 0x1.1701b839a252p-89;
-  } else {
-    for (double part : {0x1.921fap-1, 0x1.54443p-21, -0x1.73dcap-44}) subtract(part);
-    renormalise();
-    subtract(-0x1.3b39ap-64);
-    rest -= n * 0x1.45c06e0e68948p-87;
-  }
-  renormalise();
-  return {head, rest, octants / 2};
+// Adds a term to a sum, and keeps what the rounding loses.
+void add(Pair<double>& sum, double term) {
+  auto [head, lost] = fast_two_sum(sum.head, term);
+  sum = {head, sum.rest + lost};
 }
 
-// A larger x is multiplied by just those bits of 4/pi that matter for the product modulo 8.
-Rest multiply_by_four_over_pi(double x) {
-  auto clear_low_bits = [](double v, int bits) { return std::bit_cast<double>(std::bit_cast<u64>(v) >> bits << bits); };
-  int exponent = std::ilogb(x) - 30;
-  const double* p = four_over_pi_25 + exponent / 25;
-  double scaled = x * 0x1p-200, xh = clear_low_bits(scaled, 27), xl = scaled - xh;
+// Cody and Waite's reduction, for x below 2^30. The first four parts of pi/4 are so short that their products with the
+// number of octants are exact.
+Quarters subtract_quarters(double x) {
+  constexpr double octant[] = {0x1.921fap-1, 0x1.54443p-21, -0x1.73dcap-44, -0x1.3b39ap-64, 0x1.45c06e0e68948p-87};
+  int count = (int(x * (4 * inverse_pi<double>)) + 1) / 2;
+  double octants = 2 * count;
+  Pair<double> r = {x, 0};
+  for (int i = 0; i < 3; ++i) add(r, -octants * octant[i]);
+  r = normalized(r);
+  add(r, -octants * octant[3]);
+  r.rest -= octants * octant[4];
+  return {count, normalized(r)};
+}
 
-  double sum = xl * p[0], lost = 0;
-  auto add = [&](double term) {
-    double next = term + sum;
-    lost += term + (sum - next);
-    sum = next;
-  };
-  add(p[1] * xh);
-  sum -= clear_low_bits(lost + sum, 37 - exponent % 25);  // whole turns
-  add(xl * p[1]);
-  add(p[2] * xh);
+double cut_short(double x, int bits) { return std::bit_cast<double>(pattern(x) >> bits << bits); }
 
-  i64 octants = i64(p[3] * xh + (xl * p[2] + (lost + sum)));
-  sum -= double(octants);
-  double renormalised = lost + sum;
-  lost += sum - renormalised;
-  sum = renormalised - double(octants & 1);
+// Payne and Hanek's reduction, for x from 2^30: the octants x 4/pi modulo 8, from just those groups of 25 bits of 4/pi
+// that reach below 8. x = high + low, whose products with the groups are exact.
+Quarters multiply_by_four_over_pi(double x) {
+  constexpr int group_bits = 25;
+  const int binade = decompose(x).exponent - 30;
+  const double* group = four_over_pi_25 + binade / group_bits;
+  const double scaled = x * 0x1p-200, high = cut_short(scaled, 27), low = scaled - high;  // the groups carry 2^200
 
-  for (int i = 3; i < 6; ++i) add(xl * p[i - 1]), add(p[i] * xh);
-  add(std::fma(xl, p[5], p[6] * xh));
-  add(std::fma(xl, p[6], p[7] * xh));
-  double last = std::fma(xl, p[7], xh * p[8]), fraction = last + sum, shift = fraction * 0x1.8p26;
-  double head = (shift + fraction) - shift, rest = lost + (last + (sum - head));
+  // The first products, less their upper bits, which count whole turns.
+  Pair<double> sum = {low * group[0], 0};
+  add(sum, high * group[1]);
+  sum.head -= cut_short(sum.head + sum.rest, 37 - binade % group_bits);
+  add(sum, low * group[1]);
+  add(sum, high * group[2]);
 
-  constexpr double quarter_pi = 0x1.921fb4p-1, quarter_pi_rest = 0x1.4442d18469899p-25;
-  double large = quarter_pi * head, small = std::fma(quarter_pi, rest, (rest + head) * quarter_pi_rest);
-  double radians = small + large;
-  return {radians, small + (large - radians), (octants + 1) / 2};
+  // With the next two, the number of octants is known. The even one nearest to the sum is taken off.
+  const i64 octants = i64(high * group[3] + (low * group[2] + (sum.head + sum.rest)));
+  sum.head -= double(octants);
+  sum = normalized(sum);
+  sum.head -= double(octants & 1);
+
+  // The fraction of an octant, as a head of 26 bits and a rest.
+  for (int i = 2; i < 5; ++i) {
+    add(sum, low * group[i]);
+    add(sum, high * group[i + 1]);
+  }
+  auto both_products = [&](int i) { return fma(low, group[i], high * group[i + 1]); };
+  add(sum, both_products(5));
+  add(sum, both_products(6));
+  const double last = both_products(7), fraction = sum.head + last, shifter = fraction * 0x1.8p26;
+  const double head = (shifter + fraction) - shifter, rest = sum.rest + (last + (sum.head - head));
+
+  // Radians: (head + rest) pi/4, where the product of the heads is exact.
+  constexpr Pair<double> octant = {0x1.921fb4p-1, 0x1.4442d18469899p-25};
+  return {(octants + 1) / 2, fast_two_sum(octant.head * head, fma(octant.head, rest, (rest + head) * octant.rest))};
 }
 
 }  // namespace
 
 inline namespace trigonometric {
 
-// Another reduction, by pi/32, leads to the table's rows.
+// The formula is that of sine_near(), with steps of pi/32 and Taylor's polynomials.
 SineCosine sincos_scalar(double x) {
-  double a = std::fabs(x);
-  if (a < 0x1p-252) return {x, 1};
-  auto [head, rest, quarters] = a < 0x1p17   ? Rest{a, 0, 0}
-                                : a < 0x1p30 ? subtract_quarters(a)
-                                             : multiply_by_four_over_pi(a);
+  const double a = std::fabs(x);
+  const auto [quarters, angle] = a < 0x1p30 ? subtract_quarters(a) : multiply_by_four_over_pi(a);
 
-  constexpr double to_integer = 0x1.8p52;
-  double n = (head * 0x1.45f306dc9c883p+3 + to_integer) - to_integer, part = n * 0x1.0b4611a6p-38;
-  double t = head - n * 0x1.921fb544p-4, r = t - part;
-  double r_rest = rest + (((t - r) - part) - n * 0x1.3198a2e037073p-73);
+  // angle = n pi/32 + r + r_rest
+  constexpr int stride = 8;  // in sine_512
+  const double n = (angle.head * (32 * inverse_pi<double>)+to_integer) - to_integer;
+  auto minus_part = [n](int i) { return -n * (stride * sine_step[i]); };
+  const auto [r, lost] = fast_two_sum(angle.head + minus_part(0), minus_part(1));
+  const double r_rest = angle.rest + (lost + minus_part(2));
 
-  double square = r * r, s = 0x1.71de3a556c734p-19, c = 0x1.a01a01a01a01ap-16;
-  for (double k : {-0x1.a01a01a01a01ap-13, 0x1.1111111111111p-7, -0x1.5555555555555p-3}) s = std::fma(s, square, k);
-  for (double k : {-0x1.6c16c16c16c17p-10, 0x1.5555555555555p-5, -0.5}) c = std::fma(c, square, k);
-  s = r * (square * s), c = c * square;  // sin r - r and cos r - 1
+  const double square = r * r;
+  const double sine_minus_r = r * (square * polynomial(square, 1.0 / 362880, -1.0 / 5040, 1.0 / 120, -1.0 / 6));
+  const double cosine_minus_1 = square * polynomial(square, 1.0 / 40320, -1.0 / 720, 1.0 / 24, -1.0 / 2);
 
-  auto sine = [&](int step) {
-    int row = step & 63;
-    auto [slope_rest, slope_power, value, _] = sine_512[8 * row];
-    double slope = slope_rest + slope_power;
-    double a = slope_power * r, b = slope_rest * r, first = value + a, sum = first + b;
-    double small = std::fma(std::fma(-value, r, slope), r_rest, double(sine_64_rest[row]));
-    small = (b + (first - sum)) + ((a + (value - first)) + small);
-    return sum + (value * c + (small + slope * s));
+  auto sine = [&, r = r](int step) {
+    const int row = step & 63;
+    const auto [slope_rest, slope_power, value, cut_rest] = sine_512[stride * row];
+    const double slope = slope_rest + slope_power, value_rest = sine_64_rest[row];
+    const auto [first, first_lost] = fast_two_sum(value, slope_power * r);
+    const auto [sum, sum_lost] = fast_two_sum(first, slope_rest * r);
+    const double small = sum_lost + (first_lost + fma(fma(-value, r, slope), r_rest, value_rest));
+    return sum + (value * cosine_minus_1 + (small + slope * sine_minus_r));
   };
-  int step = int(n) + 16 * int(quarters & 3);
+  const int step = int(n) + 16 * int(quarters & 3);
   return {std::copysign(1.0, x) * sine(step), sine(step + 16)};
 }
 

@@ -2,62 +2,72 @@
 #pragma once
 #include "vector_math/exports.h"
 #include "vector_math/kernels/trigonometric/reduction.h"
+#include "vector_math/two_part.h"
 
 inline namespace trigonometric {
 
-// Four |x| as quarter turns, whose number stands in the low bits of `count`, and a rest in radians.
-struct Quarters {
-  L4 count;
-  D4 rest;
-};
-struct EightQuarters {
-  Quarters low, high;
-};
-
+// |x| = n pi/2 + r. Polynomials give sin r and cos r, and the last two bits of n say which is which.
 struct SSinCos : TwoResults<float> {
   static constexpr char name[] = "vsSinCos";
-  static I8 rare_lanes(F8 x) { return beyond(x, std::numeric_limits<float>::max()); }
+  static constexpr bool has_slow_lanes = true;
   int rare(float x, float& sine, float& cosine) const {
-    int status = without_angle(x, sine);
-    return cosine = sine, status;
+    without_angle(x, sine);
+    return without_angle(x, cosine);
   }
 
-  // Any finite x. The table has a row for every 8 binades: 2/pi without the bits that only count whole turns there.
-  static EightQuarters any_size(F8 x) {
-    auto quarters = [](D4 x, FourRows row) -> Quarters {
-      auto [head, rest] = rows(two_over_pi_by_8, row);
-      D4 product = x * head, lost = fma(x, rest, fma(head, x, -product)), count = product + to_integer;
-      return {L4(count), (product - (count - to_integer) + lost) * 0x1.921fb54442d18p+0};
+ protected:
+  // Below this, Cody and Waite's reduction serves.
+  static constexpr float limit = 0x1p+19f;
+
+  // |x|, but the limit for larger ones, which would overflow. A NaN gives it too, and raises the invalid flag.
+  static F8 limited_size(F8 x) { return min(abs(x), all(limit)); }
+
+  // n, in the low bits, and r for four elements in double precision, and for all eight.
+  struct Quarters {
+    L4 n;
+    D4 r;
+  };
+  struct EightQuarters {
+    Quarters low, high;
+  };
+
+  // Payne and Hanek's reduction of any finite x, in double precision. The table has a row for every 8 binades: 2/pi
+  // without the bits that only count whole turns there.
+  static EightQuarters reduce_any(F8 x) {
+    auto reduce = [](D4 a, FourRows row) -> Quarters {
+      auto [factor, factor_rest] = rows(two_over_pi_by_8, row);
+      auto [quarters, lost] = two_product(a, factor);
+      D4 shifted = quarters + to_integer, n = shifted - to_integer;
+      return {L4(shifted), (quarters - n + fma(a, factor_rest, lost)) * (pi<double> / 2)};
     };
-    EightRows row = I8((U8(abs(x)) + 0x1000000) >> 26);
-    return {quarters(lower(abs(x)), row.low), quarters(upper(abs(x)), row.high)};
+    EightRows row = I8((U8(abs(x)) + (2 << 23)) >> 26);  // (exponent field + 2)/8
+    return {reduce(lower(abs(x)), row.low), reduce(upper(abs(x)), row.high)};
   }
 
-  // The results for the rest become those for x.
-  static void assemble(F8 x, I8 count, F8 s, F8 c, F8& sine, F8& cosine) {
-    I8 swap = odd(F8(count)), half_turn = odd(F8(U8(count) >> 1));
-    sine = F8(I8(_mm256_blendv_ps(s, c, F8(swap))) ^ half_turn ^ sign_bit(x));
-    cosine = F8(I8(_mm256_blendv_ps(c, s, F8(swap))) ^ half_turn ^ swap);
+  // For n = 0, 1, 2, 3 modulo 4, sin |x| is s, c, -s, -c, and cos x is c, -s, -c, s.
+  static void assemble(F8 x, I8 n, F8 s, F8 c, F8& sine, F8& cosine) {
+    I8 quarter = sign_if_odd(F8(n)), half = sign_if_odd(F8(U8(n) >> 1));
+    sine = negated_by(half ^ sign_bit(x), quarter < 0 ? c : s);
+    cosine = negated_by(half ^ quarter, quarter < 0 ? s : c);
   }
 };
 
-// Largest error found: 0.56 ulp.
+// All in double precision. Largest error found: 0.56 ulp at 0x1.ff1d7cp-9.
 struct SSinCosHA : SSinCos {
   I8 lanes(F8 x, F8& sine, F8& cosine) const {
-    F8 a = min(abs(x), all(0x1p+19f));  // larger ones would overflow; a NaN raises invalid
-    evaluate(x, {below_limit(lower(a)), below_limit(upper(a))}, sine, cosine);
-    return a == 0x1p+19f;
+    F8 a = limited_size(x);
+    evaluate(x, {reduce(lower(a)), reduce(upper(a))}, sine, cosine);
+    return a == limit;
   }
-  static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(F8 x, F8& sine, F8& cosine) const {
-    evaluate(x, any_size(x), sine, cosine);
-    return rare_lanes(x);
+    evaluate(x, reduce_any(x), sine, cosine);
+    return infinite_or_nan(x);
   }
 
  private:
-  static Quarters below_limit(D4 x) {
-    D4 count = fma(x, all(0x1.45f306dc9c883p-1), all(to_integer)), n = count - to_integer;
-    return {L4(count), fma(n, all(-0x1.1a62633145c07p-54), fma(n, all(-0x1.921fb54442d18p+0), x))};
+  static Quarters reduce(D4 a) {
+    auto [shifted, n] = nearest_integer(a, 2 * inverse_pi<double>);
+    return {L4(shifted), fma(n, all(-pi_rest<double> / 2), fma(n, all(-pi<double> / 2), a))};
   }
   static D4 sine_of(D4 r) {
     D4 p =
@@ -70,33 +80,31 @@ struct SSinCosHA : SSinCos {
   }
   static void evaluate(F8 x, const EightQuarters& quarters, F8& sine, F8& cosine) {
     auto [low, high] = quarters;
-    assemble(x, low_words(low.count, high.count), narrowed(sine_of(low.rest), sine_of(high.rest)),
-             narrowed(cosine_of(low.rest), cosine_of(high.rest)), sine, cosine);
+    assemble(x, low_words(low.n, high.n), narrowed(sine_of(low.r), sine_of(high.r)),
+             narrowed(cosine_of(low.r), cosine_of(high.r)), sine, cosine);
   }
 };
 
-// Largest error found: 2.2 ulp. It also serves for enhanced performance.
+// It also serves for enhanced performance. Largest error found: 2.2 ulp at -0x1.ef38d4p+1.
 struct SSinCosLA : SSinCos {
   I8 lanes(F8 x, F8& sine, F8& cosine) const {
-    F8 a = min(abs(x), all(0x1p+19f));  // larger ones would overflow; a NaN raises invalid
-    F8 count = fma(a, all(0x1.45f306p-1f), all(to_integer_f)), n = count - to_integer_f;
-    F8 r = fma(n, all(0x1.ee59dap-50f), fma(n, all(0x1.777a5cp-25f), fma(n, all(-0x1.921fb6p+0f), a)));
-    evaluate(x, I8(count), r, sine, cosine);
-    return a == 0x1p+19f;
+    F8 a = limited_size(x);
+    auto [shifted, n] = nearest_integer(a, 2 * inverse_pi<float>);
+    evaluate(x, I8(shifted), minus_multiple_of_pi<3, 2>(a, n), sine, cosine);
+    return a == limit;
   }
-  static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(F8 x, F8& sine, F8& cosine) const {
-    auto [low, high] = any_size(x);
-    evaluate(x, low_words(low.count, high.count), narrowed(low.rest, high.rest), sine, cosine);
-    return rare_lanes(x);
+    auto [low, high] = reduce_any(x);
+    evaluate(x, low_words(low.n, high.n), narrowed(low.r, high.r), sine, cosine);
+    return infinite_or_nan(x);
   }
 
  private:
-  static void evaluate(F8 x, I8 count, F8 r, F8& sine, F8& cosine) {
+  static void evaluate(F8 x, I8 n, F8 r, F8& sine, F8& cosine) {
     F8 square = r * r;
-    F8 s = polynomial(square, -0x1.98fb9cp-13f, 0x1.110606p-7f, -0x1.55554p-3f, -0x1.bd0e1ap-29f);
+    F8 p = polynomial(square, -0x1.98fb9cp-13f, 0x1.110606p-7f, -0x1.55554p-3f, -0x1.bd0e1ap-29f);
     F8 c = polynomial(square, -0x1.63f9d6p-10f, 0x1.553ba6p-5f, -0x1.ffff96p-2f, 1.0f);
-    assemble(x, count, fma(s, r, r), c, sine, cosine);
+    assemble(x, n, fma(p, r, r), c, sine, cosine);
   }
 };
 

@@ -1,70 +1,76 @@
-// Angles that come in degrees.
+// Angles that come in degrees. Their reductions are exact.
 #pragma once
+#include "vector_math/capped.h"
 #include "vector_math/exports.h"
-#include "vector_math/kernels/trigonometric/capped.h"
-#include "vector_math/kernels/trigonometric/reduction.h"
+#include "vector_math/kernels/trigonometric/trigonometric.h"
+#include "vector_math/scalar.h"
+#include "vector_math/two_part.h"
 
 inline namespace trigonometric_degrees {
 
-// Exact reductions of |x|.
-template <class T> struct Degrees {
-  using V = Register<T>;
-  static constexpr bool single = sizeof(T) == 4;
-  static constexpr T degree = T(0x1.1df46a2529d39p-6);                    // in radians
-  static constexpr T integer = single ? T(to_integer_f) : T(to_integer);  // adding it rounds to an integer
-  static constexpr T few = single ? T(0x1p+18) : T(0x1p+19);  // from here on, whole turns must be taken off first
+// pi/180, and what its rounding loses.
+template <class T> constexpr T degree = T(std::numbers::pi_v<__float128> / 180);
+template <class T> constexpr T degree_rest = T(std::numbers::pi_v<__float128> / 180 - degree<T>);
 
-  // Any finite a without most of its whole turns, which go by 2048 or 4096.
-  static V few_turns(V a) {
-    using Word = std::conditional_t<single, u32, u64>;
-    using Bits = std::conditional_t<single, U8, U4>;
-    constexpr T far = single ? T(0x1p+38) : T(0x1p+67), many = integer * (single ? 2048 : 4096);
-    constexpr int fraction = std::numeric_limits<T>::digits - 1;
+// without_most_turns() leaves angles up to here as they are.
+template <class T> constexpr T few_turns = sizeof(T) == 4 ? 0x1p+18 : 0x1p+19;
 
-    // Far out all numbers are multiples of 8. As 2^12 is 1 modulo 45, they keep their angle 12 binades further down.
-    Bits bits = Bits(a), binades = (bits >> fraction) - ((std::bit_cast<Word>(far) >> fraction) - 12);
-    a = a <= far ? a : V(bits - (binades / 12 * 12 << fraction));
-    V turns = fma(a, all(T(1) / 360), all(many)) - many;
-    return fma(turns, all(T(-360)), a);
-  }
+// Any finite a >= 0, less its whole turns, which go by 2048 for floats and by 4096 for doubles.
+template <class V> V without_most_turns(V a) {
+  using T = ElementOf<V>;
+  using Patterns = std::conditional_t<sizeof(T) == 4, U8, U4>;
+  constexpr int fraction_bits = Format<T>::fraction_bits, period = 12;
 
-  // a from the nearest of so many points of a turn.
-  template <int to_a_turn> static Angle<V> steps(V a) {
-    constexpr T degree_rest = T(single ? 0x1.294e9cp-33 : 0x1.5c1d8becdd291p-62);
-    V count = fma(a, all(T(to_a_turn) / 360), all(integer)), rest = fma(count - integer, all(T(-360) / to_a_turn), a);
-    V radians = rest * degree;
-    return {count, radians, fma(all(degree_rest), rest, fma(rest, all(degree), -radians))};
-  }
+  // From 2^(fraction_bits + 3) on, numbers are multiples of 8. As 360 = 8 * 45 and 2^12 is 1 modulo 45, they keep their
+  // angle when their exponent falls by a multiple of 12, as long as they stay such multiples.
+  constexpr T lowest = power_of_two<T>(fraction_bits + 3), folded_from = power_of_two<T>(fraction_bits + 3 + period);
+  Patterns binades = (Patterns(a) >> fraction_bits) - (pattern(lowest) >> fraction_bits);
+  a = a <= folded_from ? a : V(Patterns(a) - (binades / period * period << fraction_bits));
 
-  // a = 180 n + r, where n is an integer or, for the cosine, half an odd number. Either function of a is then the sine
-  // of r, with its sign turned or not.
-  struct HalfTurns {
-    V n;
-    Mask<T> turned;
-  };
-  template <bool cosine> static HalfTurns half_turns(V a, T to_a_degree = T(1) / 180) {
-    V count = fma(cosine ? a + 90 : a, all(to_a_degree), all(integer)), n = count - integer;
-    return {cosine ? n - T(0.5) : n, odd(count)};
-  }
+  constexpr T shifter = integer_shifter<T> * (sizeof(T) == 4 ? 2048 : 4096);
+  V turns = fma(a, all(T(1) / 360), all(shifter)) - shifter;
+  return fma(turns, all(T(-360)), a);
+}
+
+// a as the nearest number of steps, so many of which make a turn, and what remains, in radians.
+template <int steps_per_turn, class V> Angle<V> in_steps(V a) {
+  using T = ElementOf<V>;
+  auto [steps, n] = nearest_integer(a, T(steps_per_turn) / 360);
+  V r = fma(n, all(T(-360) / steps_per_turn), a);
+  auto [radians, lost] = two_product(r, all(degree<T>));
+  return {steps, radians, fma(all(degree_rest<T>), r, lost)};
+}
+
+// a = 180 n + r, where n is an integer or, for the cosine, half an odd number. Either function of a is then the sine of
+// r degrees, negated by `sign`.
+template <class V> struct HalfTurns {
+  V n;
+  MaskOf<V> sign;
 };
+template <bool cosine, class V> HalfTurns<V> half_turns_in(V a, ElementOf<V> inverse_180 = ElementOf<V>(1) / 180) {
+  auto [shifted, n] = nearest_integer(cosine ? a + 90 : a, inverse_180);
+  return {cosine ? n - 0.5f : n, sign_if_odd(shifted)};
+}
 
-// A function of degrees from what F gives for |x|: near() up to a limit, any() for all finite ones. Unless F
-// clamps them, near() gets the larger ones too, and may overflow.
+// An odd or even function of degrees, from what F gives for a = |x|: of_small(a) up to F::limit, and of_any(a) for all
+// finite a. Unless F::caps_size, of_small() gets the larger ones too, and may raise flags for them.
 template <class F> struct OfDegrees : F {
   using T = typename F::A;
   using V = Register<T>;
-  static V signed_for(V x, V y) { return F::even ? y : V(Mask<T>(y) ^ sign_bit(x)); }
 
   Mask<T> lanes(V x, V& y) const {
-    y = signed_for(x, F::near(F::clamps ? capped_size(x, F::limit) : abs(x)));
+    y = by_symmetry(F::of_small(F::caps_size ? capped_size(x, F::limit) : abs(x)), x);
     return ~(abs(x) <= F::limit);
   }
   static constexpr bool has_slow_lanes = true;
   Mask<T> slow_lanes(V x, V& y) const {
-    y = signed_for(x, F::any(abs(x)));
+    y = by_symmetry(F::of_any(abs(x)), x);
     return ~(abs(x) <= std::numeric_limits<T>::max());
   }
   int rare(T x, T& y) const { return without_angle(x, y); }
+
+ private:
+  static V by_symmetry(V y, V x) { return F::even ? y : times_sign(y, x); }
 };
 
 }  // namespace trigonometric_degrees

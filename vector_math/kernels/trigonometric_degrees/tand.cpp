@@ -4,43 +4,49 @@
 
 namespace {
 
-// tan(b + r) from tan b and both parts of r.
-template <class T> using OfSum = Register<T>(decltype(tangent_at(Mask<T>())) b, Register<T> r, Register<T> r_rest);
-
-template <class T, OfSum<T> of_sum> struct Tand : Unary<T> {
+// From the nearest of tangent_at()'s steps, and a function that gives tan(b + r + r_rest) from tan b, r and r_rest.
+template <class T, Register<T> of_sum(Pair<Register<T>>, Register<T>, Register<T>)> struct Tand : Unary<T> {
   using V = Register<T>;
-  using Bits = Mask<T>;
-  static constexpr bool single = sizeof(T) == 4, even = false, clamps = true;
-  static constexpr const char* name = single ? "vsTand" : "vdTand";
-  static constexpr T limit = Degrees<T>::few;
+  static constexpr const char* name = sizeof(T) == 4 ? "vsTand" : "vdTand";
+  static constexpr bool even = false;
+  static constexpr T limit = few_turns<T>;
+  static constexpr bool caps_size = true;
 
-  static V near(V a) {
-    constexpr int half_turn = single ? 5 : 4, unused = 8 * sizeof(T) - half_turn;  // bits of the number of steps
-    constexpr T pole = -std::numeric_limits<T>::max(), infinity = std::numeric_limits<T>::infinity();
-    auto [steps, r, r_rest] = Degrees<T>::template steps<2 << half_turn>(a);
-    auto nearest = tangent_at(Bits(steps));
+  static V of_small(V a) {
+    constexpr int half_turn_bit = tangent_step_bits<T>, sign_position = 8 * sizeof(T) - 1;
+    auto [steps, r, r_rest] = in_steps<2 << half_turn_bit>(a);
+    Pair<V> nearest = tangent_at(Mask<T>(steps));
+
+    // 0, 90, 180 and 270 degrees give +0, +infinity, -0 and -infinity: the sign is the bit that counts half turns. The
+    // bit after it, for quarter turns, lands within the pattern of infinity.
+    Mask<T> within_quarter = Mask<T>(steps) << (sign_position - half_turn_bit + 2);
+    Mask<T> at_quarter = (within_quarter | Mask<T>(r)) == 0;
+    V zero_or_infinity = only(nearest.head == tangent_at_pole<T>, all(std::numeric_limits<T>::infinity()));
+    V exact = V(Mask<T>(steps) << (sign_position - half_turn_bit) | Mask<T>(zero_or_infinity));
+
     V tangent = of_sum(nearest, r, r_rest);
-
-    // A zero or pole itself has the sign of the half turn.
-    Bits beside = Bits(steps) << (unused + 1) | Bits(r);
-    Bits exact = Bits(steps) << (unused - 1) | (nearest.head == pole ? Bits(all(infinity)) : Bits{});
-    return beside == 0 ? V(exact) : tangent;
+    return at_quarter ? exact : tangent;
   }
-  static V any(V a) { return near(Degrees<T>::few_turns(a)); }
+  static V of_any(V a) { return of_small(without_most_turns(a)); }
 };
 
-// Without the rests. Largest error found: 3.6 ulp; without the highest term too, relatively 9e-7 and 7.5e-13.
-template <bool whole, class Pair, class V> V quick(Pair b, V r, V) {
-  V square = r * r, t = fma(r * tangent_curve<whole>(square), square, r);
+// tan(b + r) = (tan b + tan r)/(1 - tan b tan r), without the rests.
+template <bool all_terms, class V> V plain_tangent_of_sum(Pair<V> b, V r, V) {
+  V square = r * r, t = fma(r * tangent_polynomial<all_terms>(square), square, r);
   return (t + b.head) / fma(-t, b.head, V{} + 1);
 }
 
-// Largest error found: 0.52 ulp, and 0.9 for tiny results in single precision, whose rests are lost.
-template <class T> struct TandHA : OfDegrees<Tand<T, tangent_beyond>> {
+// Largest errors found: 0.51 ulp at 0x1.6da5bap+7 in float, 0.53 ulp at -0x1.dc4da7b3ff241p+27 in double.
+// Tiny results, whose rests underflow, are up to 0.9 ulp off.
+template <class T> struct TandHA : OfDegrees<Tand<T, tangent_of_sum>> {
   static constexpr int together = sizeof(T) == 4 ? 2 : 4;
 };
-template <class T> using TandLA = OfDegrees<Tand<T, quick<true>>>;
-template <class T> using TandEP = OfDegrees<Tand<T, quick<false>>>;
+
+// Largest errors found: 3.6 ulp in float, 3.5 ulp at 0x1.67f8b4ef212b3p+6 in double.
+template <class T> using TandLA = OfDegrees<Tand<T, plain_tangent_of_sum<true>>>;
+
+// Largest relative errors found: 9e-7 in float, 7.5e-13 at -0x1.dc4da7b4000e6p+27 in double.
+template <class T> using TandEP = OfDegrees<Tand<T, plain_tangent_of_sum<false>>>;
 
 }  // namespace
 

@@ -1,50 +1,54 @@
 // sin(pi x) and cos(pi x) together. One kernel serves for every accuracy.
 #include "vector_math/kernels/trigonometric_pi/half_turns.h"
+#include "vector_math/two_part.h"
 
 namespace {
 
-// Largest error found: 0.62 ulp.
+// Largest error found: 0.62 ulp at 0x1.ffe97ep-2.
 struct FloatSinCos : TwoResults<float> {
   void lanes(F8 x, F8& sine, F8& cosine) const {
-    auto turns = half_turns(x);
-    sine = F8(I8(accurate<false>(turns.rest)) ^ turns.sine);
-    cosine = F8(I8(accurate<true>(turns.rest)) ^ turns.cosine);
+    auto [r, sine_sign, cosine_sign] = near_integer(x);
+    sine = negated_by(sine_sign, sinpi_via_double<false>(r));
+    cosine = negated_by(cosine_sign, sinpi_via_double<true>(r));
   }
 };
 
-// Largest error found: 0.91 ulp.
-struct DoubleSinCos : TwoResults<double> {
-  // sin(pi r)/r in two parts, from r^2 in two parts.
-  static Pair<D4> slope(D4 square, D4 square_rest) {
-    constexpr double pi = sine_curve[8], pi_rest = 0x1.18e38e04f47b9p-54;
-    constexpr double second = sine_curve[7], second_rest = -0x1.15d7c17744d75p-53;
-    D4 upper{};
+// sin(pi r)/r = c0 + c1 s + s u(s) for s = r^2. The sum, s, c0 and c1 are in two parts; c1's rest joins u.
+inline Pair<D4> sinpi_over_r(Pair<D4> s) {
+  constexpr int higher_terms = 7;
+  constexpr Pair<double> c1 = {sinpi_coefficients[higher_terms], -0x1.15d7c17744d75p-53};
+  constexpr Pair<double> c0 = {sinpi_coefficients[higher_terms + 1], 0x1.18e38e04f47b9p-54};
+  D4 u = sinpi_coefficients[0] * s.head;
 #pragma GCC unroll 8
-    for (int i = 0; i < 7; ++i) upper = (upper + sine_curve[i]) * square;
-    upper += second_rest;
+  for (int i = 1; i < higher_terms; ++i) u = (u + sinpi_coefficients[i]) * s.head;
+  u += c1.rest;
 
-    D4 bend = square * second, sum = bend + pi;
-    D4 sum_rest = (bend - (sum - pi)) + fma(square, all(second), -bend);
-    return {sum, upper * square + ((square_rest * second + pi_rest) + (square_rest * upper + sum_rest))};
-  }
+  auto [product, product_lost] = two_product(s.head, all(c1.head));
+  auto [sum, sum_lost] = fast_two_sum(all(c0.head), product);
+  return {sum, u * s.head + ((s.rest * c1.head + c0.rest) + (s.rest * u + (sum_lost + product_lost)))};
+}
 
-  // r times a slope, without the rounding of the product.
-  static D4 times(D4 r, D4 r_rest, Pair<D4> slope) {
-    D4 product = r * slope.head;
-    return (r * slope.rest + (fma(r, slope.head, -product) + r_rest * slope.head)) + product;
-  }
+// a b, with a single rounding that counts.
+inline D4 rounded_product(Pair<D4> a, Pair<D4> b) {
+  auto [product, lost] = two_product(a.head, b.head);
+  return (a.head * b.rest + (lost + a.rest * b.head)) + product;
+}
 
+// Largest error found: 0.91 ulp at 0x1.fff6160e01872p-2.
+struct DoubleSinCos : TwoResults<double> {
+  static constexpr int together = 2;  // more would spill
   void lanes(D4 x, D4& sine, D4& cosine) const {
-    auto turns = half_turns(x);
-    D4 r = turns.rest, size = abs(r);
-    Pair<D4> s = slope(r * r, fma(r, r, -(r * r)));
-    D4 large = r * 0x1p+256;  // which keeps the parts of the smallest results normal numbers
-    sine = D4(L4(times(large, D4{}, s) * 0x1p-256) ^ turns.sine);
+    auto [r, sine_sign, cosine_sign] = near_integer(x);
 
-    D4 c = 0.5 - size, c_rest = (0.5 - c) - size;  // cos(pi r) = sin(pi (c + c_rest))
-    auto [head, rest] = slope(c * c, fma(c, c, -(c * c)) + (c + c) * c_rest);
-    D4 sum = head + rest;
-    cosine = D4(L4(times(c, c_rest, {sum, (head - sum) + rest})) ^ turns.cosine);
+    constexpr double scale = 0x1p+256;  // which keeps the parts of the smallest results normal numbers
+    Pair<D4> sine_over_r = sinpi_over_r(two_product(r, r));
+    sine = negated_by(sine_sign, rounded_product({r * scale, D4{}}, sine_over_r) * (1 / scale));
+
+    // cos(pi r) = sin(pi c) for c = 1/2 - |r|, in two parts.
+    D4 c = 0.5 - abs(r), c_rest = (0.5 - c) - abs(r);
+    auto [square, lost] = two_product(c, c);
+    Pair<D4> cosine_over_c = normalized(sinpi_over_r({square, lost + (c + c) * c_rest}));
+    cosine = negated_by(cosine_sign, rounded_product({c, c_rest}, cosine_over_c));
   }
 };
 

@@ -1,103 +1,83 @@
-// tan(pi x).
+// tan(pi x). After half a turn the tangent is the same, but its zeros and poles change their signs: x = 0, 1/2, 1 and
+// 3/2 give +0, +infinity, -0 and -infinity.
 #include "vector_math/exports.h"
-#include "vector_math/kernels/arithmetic/arithmetic.h"
 #include "vector_math/kernels/trigonometric/tangent.h"
 
 namespace {
 
 template <class T> struct Tanpi : Unary<T> {
-  using V = Register<T>;
-  using Bits = Mask<T>;
-  static constexpr bool single = sizeof(T) == 4;
-  static constexpr const char* name = single ? "vsTanpi" : "vdTanpi";
-  static Bits not_finite(V x) { return ~(abs(x) <= std::numeric_limits<T>::max()); }
+  static constexpr const char* name = sizeof(T) == 4 ? "vsTanpi" : "vdTanpi";
   int rare(T x, T& y) const { return without_angle(x, y); }
 
-  // |x| without whole turns, as steps of a part of half a turn, whose number stands in the low bits, and a rest. After
-  // half a turn the tangent is the same, but its zeros and poles change their signs.
-  struct Steps {
-    V count, rest;
-  };
-  static Steps steps(V x, int parts) {
-    T to_steps = T(single ? to_integer_f : to_integer) / T(parts);
-    V a = abs(x), within = fma(rounded<to_nearest>(a / 2), all(T(-2)), a), count = within + to_steps;
-    return {count, within - (count - to_steps)};
-  }
-
-  // tan r or -1/tan r, from a quotient of polynomials.
-  template <class Top, class Bottom> static Bits quick(V x, V& y, Top top, Bottom bottom) {
-    auto [quarters, r] = steps(x, 2);
-    V square = r * r, p = r * top(square), q = bottom(square);
-    Bits swap = odd(quarters) < 0, negated = odd(r == 0 ? V(Bits(quarters) >> 1) : quarters);
-    y = V(Bits((swap ? q : p) / (swap ? p : q)) ^ negated ^ sign_bit(x));
-    return not_finite(x);
-  }
+  // This comparison raises the invalid flag for every NaN.
+  static Mask<T> rare_lanes(Register<T> x) { return ~(abs(x) <= std::numeric_limits<T>::max()); }
 };
 
-// Largest error found: 0.88 ulp in single, 0.52 ulp in double precision.
+// |x| = whole turns + n/steps_per_unit + r, exactly. n stands in the low bits of `steps`.
+template <class V> struct Steps { V steps, r; };
+template <int steps_per_unit, class V> Steps<V> in_steps(V x) {
+  using T = ElementOf<V>;
+  constexpr T shifter = integer_shifter<T> / steps_per_unit;
+  V within_turn = fma(rounded<to_nearest>(abs(x) / 2), all(T(-2)), abs(x)), steps = within_turn + shifter;
+  return {steps, within_turn - (steps - shifter)};
+}
+
+// From the nearest of tangent_at()'s steps.
+// Largest errors found: 0.51 ulp at -0x1.fc1afep+0 in float, 0.52 ulp at -0x1.b77ffde132093p-6 in double.
+// Tiny results, whose rests underflow, are up to 1 ulp off.
 template <class T> struct TanpiHA : Tanpi<T> {
-  using typename Tanpi<T>::V, typename Tanpi<T>::Bits;
-  Bits lanes(V x, V& y) const {
-    constexpr int half_turn = this->single ? 5 : 4, parts = 1 << half_turn;
-    constexpr T pi = T(0x1.921fb54442d18p+1), pi_rest = T(this->single ? -0x1.777a5cp-24 : 0x1.1a62633145c07p-53);
-    auto [steps, rest] = this->steps(x, parts);
-    auto nearest = tangent_at(Bits(steps));
-    V r = rest * pi, tangent = tangent_beyond(nearest, r, fma(all(pi_rest), rest, fma(rest, all(pi), -r)));
+  using V = Register<T>;
+  Mask<T> lanes(V x, V& y) const {
+    constexpr int half_turn_bit = tangent_step_bits<T>, steps_per_quarter = 1 << (half_turn_bit - 1);
+    auto [steps, r] = in_steps<2 * steps_per_quarter>(x);
+    Pair<V> nearest = tangent_at(Mask<T>(steps));
+    auto [radians, lost] = two_product(r, all(pi<T>));
+    V tangent = tangent_of_sum(nearest, radians, fma(all(pi_rest<T>), r, lost));
 
-    // A zero or pole itself, for which the table has -0 and the lowest number.
-    // The product overflows; in double precision it does so for the pole's neighbours too.
-    Bits beside = Bits(rest) | (Bits(steps) & (parts / 2 - 1));
+    // At a zero or pole the table has -0 or the lowest number, which a product just beyond -1 makes +0 or infinity. In
+    // double precision that overflows for the pole's neighbours too.
+    Mask<T> at_quarter = (Mask<T>(r) | (Mask<T>(steps) & (steps_per_quarter - 1))) == 0;
     V exact =
-        (this->single ? only(beside == 0, nearest.head) : nearest.head) * -(1 + std::numeric_limits<T>::epsilon());
-    exact = V(Bits(exact) ^ odd(V(Bits(steps) >> half_turn)));
-    y = V(Bits(beside == 0 ? exact : tangent) ^ sign_bit(x));
-    return this->not_finite(x);
+        (sizeof(T) == 4 ? only(at_quarter, nearest.head) : nearest.head) * -(1 + std::numeric_limits<T>::epsilon());
+    exact = negated_by(sign_if_odd(V(Mask<T>(steps) >> half_turn_bit)), exact);
+
+    y = times_sign(at_quarter ? exact : tangent, x);
+    return this->rare_lanes(x);
   }
 };
 
-// Largest error found: 2.9 ulp.
-struct FloatLA : Tanpi<float> {
-  I8 lanes(F8 x, F8& y) const {
-    return quick(
-        x, y, [](F8 square) { return polynomial(square, -0x1.7c37ep+1f, 0x1.921faep+1f); },
-        [](F8 square) { return polynomial(square, 0x1.e49ce2p-1f, -0x1.0f10c8p+2f, 0x1.fffff8p-1f); });
+// |x| = n/2 + r, and tan(pi r) = r p(r^2)/q(r^2), from the coefficients of p and q.
+template <class T, const auto& p, const auto& q> struct RationalTanpi : Tanpi<T> {
+  using V = Register<T>;
+  Mask<T> lanes(V x, V& y) const {
+    auto [quarters, r] = in_steps<2>(x);
+    auto [top, bottom] = after_quarters(quarters, r * polynomial(r * r, p), polynomial(r * r, q));
+    V half_turns = V(Mask<T>(quarters) >> 1);
+    y = negated_by(sign_if_odd(r == 0 ? half_turns : quarters) ^ sign_bit(x), top / bottom);
+    return this->rare_lanes(x);
   }
 };
 
-// Largest relative error: 3.9e-5.
-struct FloatEP : Tanpi<float> {
-  I8 lanes(F8 x, F8& y) const {
-    return quick(
-        x, y, [](F8 square) { return polynomial(square, -0x1.135334p+1f, 0x1.921facp+1f); },
-        [](F8 square) { return polynomial(square, -0x1.fc543cp+1f, 1.0f); });
-  }
-};
+// Largest error found: 2.9 ulp at -0x1.1fe7ccp+1.
+constexpr float float_la_p[] = {-0x1.7c37ep+1f, 0x1.921faep+1f};
+constexpr float float_la_q[] = {0x1.e49ce2p-1f, -0x1.0f10c8p+2f, 0x1.fffff8p-1f};
+using FloatLA = RationalTanpi<float, float_la_p, float_la_q>;
 
-// Largest error found: 2.9 ulp.
-struct DoubleLA : Tanpi<double> {
-  L4 lanes(D4 x, D4& y) const {
-    return quick(
-        x, y,
-        [](D4 square) {
-          return polynomial(square, -0x1.bb103d68ee571p-5, 0x1.0c8580fa6b9b9p+0, -0x1.08bb113b2d25ap+2,
-                            0x1.921fb54442d18p+1);
-        },
-        [](D4 square) {
-          return polynomial(square, 0x1.3727e6e36b82fp-8, -0x1.336a7eaff7f8ep-2, 0x1.401cce5f3a97bp+1,
-                            -0x1.26d16675186p+2, 1.0);
-        });
-  }
-};
+// Largest relative error found: 3.9e-5 at 0x1.795be2p+6.
+constexpr float float_ep_p[] = {-0x1.135334p+1f, 0x1.921facp+1f};
+constexpr float float_ep_q[] = {-0x1.fc543cp+1f, 1};
+using FloatEP = RationalTanpi<float, float_ep_p, float_ep_q>;
 
-// Largest relative error: 1.6e-10.
-struct DoubleEP : Tanpi<double> {
-  L4 lanes(D4 x, D4& y) const {
-    return quick(
-        x, y,
-        [](D4 square) { return polynomial(square, 0x1.53574825d38ep-2, -0x1.ba6a41a1305ecp+1, 0x1.921fb54546c23p+1); },
-        [](D4 square) { return polynomial(square, 0x1.8f71db651327fp+0, -0x1.18f6cf4345389p+2, 1.0); });
-  }
-};
+// Largest error found: 3.3 ulp at -0x1.6f3620feb0086p+22.
+constexpr double double_la_p[] = {-0x1.bb103d68ee571p-5, 0x1.0c8580fa6b9b9p+0, -0x1.08bb113b2d25ap+2, pi<double>};
+constexpr double double_la_q[] = {0x1.3727e6e36b82fp-8, -0x1.336a7eaff7f8ep-2, 0x1.401cce5f3a97bp+1,
+                                  -0x1.26d16675186p+2, 1};
+using DoubleLA = RationalTanpi<double, double_la_p, double_la_q>;
+
+// Largest relative error found: 1.6e-10 at -0x1.6f3620fd4ef6ap+22.
+constexpr double double_ep_p[] = {0x1.53574825d38ep-2, -0x1.ba6a41a1305ecp+1, 0x1.921fb54546c23p+1};
+constexpr double double_ep_q[] = {0x1.8f71db651327fp+0, -0x1.18f6cf4345389p+2, 1};
+using DoubleEP = RationalTanpi<double, double_ep_p, double_ep_q>;
 
 }  // namespace
 
