@@ -47,7 +47,7 @@ struct Phase {
 inline Phase phase(D4 x, i64 n) {
   constexpr int quarter_bits = 7, quarter = 1 << quarter_bits;  // the reduction takes 512 steps to a turn
   constexpr Pair<double> step = {pi<double> / (2 * quarter), pi_rest<double> / (2 * quarter)};
-  auto [steps, head, rest] = trigonometric::reduced(x);
+  auto [steps, head, rest] = reduce_large(x);
   // The steps beyond the last quarter, less those of pi/4, join the rest.
   D4 m = plus_2_to_52(U4(steps) & (quarter - 1)) - (0x1p52 + quarter / 2);
   auto [angle, angle_rest] = two_product(m, all(step.head));

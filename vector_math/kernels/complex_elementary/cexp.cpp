@@ -29,7 +29,7 @@ Complex<F8> from_cis(Complex<F8> z, auto finish) {
   F8 a = abs(z.im), shifted = fma(a, all(inverse_pi<float>), all(to_integer_f)), n = shifted - to_integer_f;
   Complex<D4> low = finish(reduced_cis(lower(a), lower(n)), lower(z.re));
   Complex<D4> high = finish(reduced_cis(upper(a), upper(n)), upper(z.re));
-  F8 sign = F8(odd(shifted));
+  F8 sign = F8(sign_if_odd(shifted));
   return {times_sign(narrowed(low.re, high.re), sign), times_sign(times_sign(narrowed(low.im, high.im), sign), z.im)};
 }
 

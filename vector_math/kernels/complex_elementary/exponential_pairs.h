@@ -25,7 +25,7 @@ constexpr double largest_exponent = 512;
 
 // The lanes that exp(x) or sinh_cosh(x), together with sin_cos(y), can't do.
 inline L4 beyond_exponentials(Complex<D4> z, double largest_x = largest_exponent) {
-  return extreme(z.re, {moderate.least, largest_x}) | extreme(z.im, {moderate.least, few_steps});
+  return extreme(z.re, {moderate.least, largest_x}) | extreme(z.im, {moderate.least, small_angle_limit});
 }
 
 // The distance r from a table's point a to an argument. All of these functions have the addition theorem
@@ -85,7 +85,7 @@ inline SineAndCosine<Pair<D4>> sinh_cosh(D4 x) {
 
 // |x| = n pi/256 + r
 inline SineAndCosine<Pair<D4>> sin_cos(D4 x) {
-  auto [n, r, r_rest] = near_steps(abs(x));
+  auto [n, r, r_rest] = reduce_small(abs(x));
 
   // Taylor's series.
   D4 square = r * r;

@@ -143,9 +143,9 @@ struct ZExpLA : ComplexExp<PuxComplex16> {
   static constexpr double largest_x = 0x1.6232affffffffp+9;  // up to this size e^x is a normal number
 
   L4 lanes(Complex<D4> z, Complex<D4>& y) const {
-    L4 rare = beyond(z.re, largest_x) | beyond(z.im, few_steps);
+    L4 rare = beyond(z.re, largest_x) | beyond(z.im, small_angle_limit);
     z = harmless(z, rare);
-    y = from_angle(z, near_steps(abs(z.im)));
+    y = from_angle(z, reduce_small(abs(z.im)));
     return rare;
   }
   // Angles of any size.
@@ -153,7 +153,7 @@ struct ZExpLA : ComplexExp<PuxComplex16> {
   L4 slow_lanes(Complex<D4> z, Complex<D4>& y) const {
     L4 rare = beyond(z.re, largest_x) | beyond(z.im, std::numeric_limits<double>::max());
     z = harmless(z, rare);
-    y = from_angle(z, reduced(abs(z.im)));
+    y = from_angle(z, reduce_large(abs(z.im)));
     return rare;
   }
 

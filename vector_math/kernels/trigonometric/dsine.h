@@ -52,7 +52,4 @@ template <Order order> [[gnu::always_inline]] inline D4 sine_near(const Angle<D4
 constexpr double sine_coefficients_ep[] = {0x1.5d4567512bbd5p-19, -0x1.9f67d9395d587p-13, 0x1.110ea968a0185p-7,
                                            -0x1.55554ad3eaf1fp-3};
 
-// A former name, until its last users are gone.
-inline Angle<D4> near_steps(D4 x) { return reduce_small(x); }
-
 }  // namespace trigonometric

@@ -89,9 +89,4 @@ template <class V> class PayneHanek {
 // Any finite x, in steps of pi/128 for floats and pi/256 for doubles.
 template <class V> Angle<V> reduce_large(V x) { return PayneHanek<V>::reduce(x); }
 
-// Former names, until their last users are gone.
-template <class V> Angle<V> reduced(V x) { return reduce_large(x); }
-template <class V> auto odd(V x) { return sign_if_odd(x); }
-constexpr double few_steps = small_angle_limit;
-
 }  // namespace trigonometric
