@@ -4,13 +4,15 @@
 
 inline namespace bessel {
 
-// I0(x) and I1(x)/x in powers of x^2: first for x up to 2 and up to 3, then up to 14, 16 and 12.
+// In powers of x^2: I0(x) up to 2, and I1(x)/x up to 3.
 constexpr double i0_to_2[] = {0x1.6502454112921p-47, 0x1.519f65c1be795p-39, 0x1.02ea7f633659p-31,
                               0x1.23455dc769179p-24, 0x1.c71c71fb137afp-18, 0x1.c71c71c6824ccp-12,
                               0x1.0000000000e2ap-6,  0x1.fffffffffffc1p-3,  1.0};
 constexpr double _di1_poly_0_3[] = {
     0x1.d84d70562f7dep-60, 0x1.2aefd0b413632p-51, 0x1.523b6341517a3p-43, 0x1.27e4912cc9e6bp-35, 0x1.845c8d3823cd1p-28,
     0x1.6c16c15d78f6p-21,  0x1.c71c71c769399p-15, 0x1.55555555548abp-9,  0x1.000000000001ap-4,  0.5};
+
+// The same in float, up to 14 and up to 16.
 constexpr Pair<float> i0f_series[] = {{0x1.ed0ad6p-90f, 0},
                                       {-0x1.0c9b2ep-81f, 0},
                                       {0x1.b6866cp-72f, 0},
@@ -31,6 +33,8 @@ constexpr Pair<float> i1f_series[] = {
     {0x1.6040a6p-43f, -0x1.0f08d2p-68f},  {0x1.254384p-35f, 0x1.f4da16p-60f},  {0x1.84fd8cp-28f, -0x1.c2f378p-56f},
     {0x1.6bff6cp-21f, -0x1.c40038p-46f},  {0x1.c72034p-15f, -0x1.399b78p-40f}, {0x1.55550cp-9f, -0x1.54c4a6p-34f},
     {0x1.000004p-4f, 0x1.b31b34p-33f},    {0x1p-1f, -0x1.0bf996p-28f}};
+
+// I0(x) up to 12.
 constexpr Pair<double> i0_series[] = {
     {0x1.7d83369436cb8p-130, -0x1.3b8d777bd007ap-184}, {0x1.b36771a8456c1p-123, -0x1.94dcd8bc23f4bp-177},
     {0x1.bb580c64b2ecbp-111, -0x1.4a45222bafedep-165}, {0x1.2d0cfa8bcd30dp-101, 0x1.7141f1f9f9d39p-156},

@@ -135,8 +135,8 @@ struct Double : Unary<double> {
   static constexpr char name[] = "vdTGamma";
   using Environment = MixedEnvironment;
 
-  // Up to this |x|, results shall be those of extended::gamma(), from which the two parts differ by these shares at
-  // most.
+  // Up to this |x|, results shall be those of extended::gamma(). The doubts bound its relative distance from the two
+  // parts, for positive and for negative x.
   static constexpr double like_extended_within = 16, positive_doubt = 0x1.6p-60, negative_doubt = 0x1.6p-59;
   static constexpr double normal_above = -170;  // of x: the results are normal numbers
 
