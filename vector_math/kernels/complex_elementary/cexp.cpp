@@ -26,7 +26,8 @@ Complex<D4> reduced_cis(D4 a, D4 n) {
 // e^iy in double precision, taken to a result by finish(e^iy, x), and rounded. With |y| = n pi + r, e^i|y| is
 // (-1)^n e^ir; the signs come last.
 Complex<F8> from_cis(Complex<F8> z, auto finish) {
-  F8 a = abs(z.im), shifted = fma(a, all(inverse_pi<float>), all(to_integer_f)), n = shifted - to_integer_f;
+  F8 a = abs(z.im);
+  auto [shifted, n] = nearest_integer(a, inverse_pi<float>);
   Complex<D4> low = finish(reduced_cis(lower(a), lower(n)), lower(z.re));
   Complex<D4> high = finish(reduced_cis(upper(a), upper(n)), upper(z.re));
   F8 sign = F8(sign_if_odd(shifted));
@@ -69,7 +70,7 @@ struct CExpLA : CExp {
 
     // x = n ln 2/128 + r
     constexpr Pair<float> step = {0x1.63p-8f, -0x1.bd0106p-20f};
-    F8 shifted = fma(z.re, all(128 * log2_e<float>), all(to_integer_f)), n = shifted - to_integer_f;
+    auto [shifted, n] = nearest_integer(z.re, 128 * log2_e<float>);
     F8 r = fma(-n, all(step.rest), fma(-n, all(step.head), z.re));
 
     // e^x = 2^(n/128) (1 + r + r^2/2)

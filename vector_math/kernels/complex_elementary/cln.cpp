@@ -33,15 +33,16 @@ struct Norms {
   F8 d() const { return narrowed(low.d, high.d); }
 
   // The upper half of each pattern: the exponent field, and the first 20 bits of the fraction.
-
   I8 upper_words() const { return high_words(L4(low.value), L4(high.value)); }
 };
+
 constexpr int word_fraction_bits = 20;
 constexpr i32 word_fraction_mask = (1 << word_fraction_bits) - 1;
 
+// The k of a norm 2^k m.
 F8 exponent_in(I8 word) { return to_floating((word >> word_fraction_bits) - Format<double>::max_exponent); }
 
-// The float that differs from 1 in the bits of `fraction`, which stands as in such a word.
+// The float 1 + fraction/2^20. A carry just above the fraction halves it.
 F8 float_with(I8 fraction) {
   return F8(fraction << (Format<float>::fraction_bits - word_fraction_bits) ^ I8(all(1.0f)));
 }
@@ -113,7 +114,7 @@ struct HA : FromTable {
 template <class Atan2> struct QuickAngle {
   static I8 angle(Complex<F8> z, F8& y) {
     y = Atan2::angle(z.im, z.re, abs(z.im) > abs(z.re));
-    return either_outside(z.im, z.re, 0x1p-125f, most);
+    return either_outside(z.im, z.re);
   }
 };
 

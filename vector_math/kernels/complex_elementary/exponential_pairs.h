@@ -52,7 +52,7 @@ struct ExponentReduction {
   Offset offset;
 };
 inline ExponentReduction reduce_exponent(D4 x) {
-  D4 shifted = fma(x, all(64 * log2_e<double>), all(to_integer)), n = shifted - to_integer;
+  auto [shifted, n] = nearest_integer(x, 64 * log2_e<double>);
   D4 first = fma(-n, all(ln2_over_64.head), x), r = fma(-n, all(ln2_over_64.rest), first);
   D4 r_rest = fma(-n, all(ln2_over_64.rest), first - r), square = r * r;
 

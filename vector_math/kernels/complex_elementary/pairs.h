@@ -25,7 +25,7 @@ struct SizeRange {
 };
 
 // Sizes of an argument's parts with which no step of these functions overflows or underflows, so that none raises a
-// flag, and flushing changes nothing. The steps reach the ninth power of a part, and its last bit in two parts.
+// flag, and flushing changes nothing. The steps go furthest in atanh, which cubes y/x^2.
 constexpr SizeRange moderate = {0x1p-100, 0x1p+100};
 
 // The lanes whose x is neither 0 nor of such a size. Patterns are compared, which raises no flag.
@@ -67,22 +67,23 @@ inline L4 round_checked(const Unrounded& z, Complex<D4>& y) {
   return z.rare | round_checked(z.re, y.re) | round_checked(z.im, y.im);
 }
 
+// The same for floats, from their lower and upper lanes.
+inline I8 round_checked(Pair<D4> low, Pair<D4> high, F8& y) {
+  D4 a = rounded(low), b = rounded(high);
+  y = narrowed(a, b);
+  // The routine's double is at most one unit away, which matters only next to the middle between two floats.
+  constexpr int lost_bits = Format<double>::fraction_bits - Format<float>::fraction_bits;
+  I8 from_middle = (low_words(L4(a), L4(b)) & ((1 << lost_bits) - 1)) - (1 << (lost_bits - 1));
+  // An infinite part may need a report, and a subnormal one needs the flags of an underflow.
+  I8 not_normal = outside(y, std::numeric_limits<float>::min(), std::numeric_limits<float>::max()) < 0;
+  return (U8(from_middle + 1) <= 2) | (not_normal & (I8(abs(y)) != 0));
+}
+
 // y = f(z...) in either precision. Returns the lanes that are left to the scalar routine.
 template <auto f, class... Z> L4 evaluate(Complex<D4>& y, const Z&... z) { return round_checked(f(z...), y); }
 template <auto f, class... Z> I8 evaluate(Complex<F8>& y, const Z&... z) {
-  auto narrowed_checked = [](Pair<D4> low, Pair<D4> high, F8& y) {
-    D4 a = rounded(low), b = rounded(high);
-    y = narrowed(a, b);
-    // The routine's double is at most one unit away, which matters only next to the middle between two floats.
-    constexpr int lost_bits = Format<double>::fraction_bits - Format<float>::fraction_bits;
-    I8 from_middle = (low_words(L4(a), L4(b)) & ((1 << lost_bits) - 1)) - (1 << (lost_bits - 1));
-    // An infinite part may need a report, and a subnormal one needs the flags of an underflow.
-    I8 not_normal = outside(y, std::numeric_limits<float>::min(), std::numeric_limits<float>::max()) < 0;
-    return (U8(from_middle + 1) <= 2) | (not_normal & (I8(abs(y)) != 0));
-  };
   Unrounded low = f(Complex<D4>{lower(z.re), lower(z.im)}...), high = f(Complex<D4>{upper(z.re), upper(z.im)}...);
-  return low_words(low.rare, high.rare) | narrowed_checked(low.re, high.re, y.re) |
-         narrowed_checked(low.im, high.im, y.im);
+  return low_words(low.rare, high.rare) | round_checked(low.re, high.re, y.re) | round_checked(low.im, high.im, y.im);
 }
 
 }  // namespace complex_elementary

@@ -61,7 +61,7 @@ ScaledExponential scaled_exponential(D4 x) {
 
 // a = n pi/32 + r, after Cody and Waite. The products of n with the first two parts of pi/32 are exact.
 Angle<D4> in_steps_of_pi_over_32(D4 a) {
-  constexpr double step[] = {0x1.921fb544p-4, 0x1.0b4611a6p-38, 0x1.3198a2e037073p-73};
+  constexpr double step[] = {8 * sine_step[0], 8 * sine_step[1], 8 * sine_step[2]};
   D4 shifted = a * (32 * inverse_pi<double>)+to_integer, n = shifted - to_integer;
   auto [r, lost] = fast_two_sum(a - n * step[0], -(n * step[1]));
   return {shifted, r, lost - n * step[2]};
