@@ -1,3 +1,5 @@
+#include <immintrin.h>
+
 #include <algorithm>
 #include <array>
 #include <cfenv>
@@ -5,6 +7,7 @@
 #include <vector>
 
 #include "vector_math/function_test.h"
+#include "vector_math/scalar.h"
 
 namespace {
 
@@ -12,12 +15,15 @@ constexpr float pi = 0x1.921fb6p+1f, least = 0x1p-149f, below_one = 0x1.fffffep-
 constexpr float marked_nan = __builtin_nanf("0x12345");
 Real in_turns(Real angle) { return angle / mpfr::const_pi(); }
 
+// Some processors estimate 1/sqrt to all bits. High accuracy's products with such an estimate aren't exact.
+bool long_estimates() { return pattern(_mm_cvtss_f32(_mm_rsqrt_ss(_mm_set_ss(opaque(3.0f))))) & 0xff; }
+
 TEST(Asin, Float) {
   verify<float>({
       .name = "sAsin",
       .reference = [](Real x) { return asin(x); },
       .ranges = {{{-1, 1}}},
-      .bounds = {.la = 2.3, .ha = 0.76, .ep = 6.2e-5},
+      .bounds = {.la = 2.3, .ha = long_estimates() ? 0.98 : 0.76, .ep = 6.2e-5},
       .listed =
           {
               {{0}, {0}},
@@ -38,7 +44,7 @@ TEST(Acos, Float) {
       .name = "sAcos",
       .reference = [](Real x) { return acos(x); },
       .ranges = {{{-1, 1}}},
-      .bounds = {.la = 1.3, .ha = 0.8, .ep = 3.3e-5},
+      .bounds = {.la = 1.3, .ha = long_estimates() ? 0.95 : 0.8, .ep = 3.3e-5},
       .listed =
           {
               {{0}, {pi / 2}},
@@ -79,7 +85,7 @@ TEST(Acospi, Float) {
       .name = "sAcospi",
       .reference = [](Real x) { return in_turns(acos(x)); },
       .ranges = {{{-1, 1}}},
-      .bounds = {.la = 2.5, .ha = 0.8, .ep = 3.3e-5},
+      .bounds = {.la = 2.5, .ha = long_estimates() ? 0.92 : 0.8, .ep = 3.3e-5},
       .listed =
           {
               {{-least}, {0.5f}},

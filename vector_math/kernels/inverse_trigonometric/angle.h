@@ -37,12 +37,14 @@ inline Pair<D4> arctangent(D4 y, D4 x) {
   return {sum, sum_lost + (first_lost + (fma(t_rest, p, tp_lost) + (t_rest + atan_c_rest)))};
 }
 
-// The angle of (x, y) for positive y: atan(y/x), or pi - atan(y/|x|) on the left.
-inline Pair<D4> angle(D4 y, D4 x) {
-  Pair<D4> right = arctangent(y, abs(x));
+// An angle of the first quadrant, or pi less that where x is negative.
+inline Pair<D4> on_side_of(D4 x, Pair<D4> right) {
   auto [left, lost] = fast_two_sum(all(pi<double>), -right.head);
   return select(x < 0, Pair<D4>{left, lost + (pi_rest<double> - right.rest)}, right);
 }
+
+// The angle of (x, y) for positive y.
+inline Pair<D4> angle(D4 y, D4 x) { return on_side_of(x, arctangent(y, abs(x))); }
 
 // An angle over pi.
 inline D4 in_half_turns(Pair<D4> angle) {

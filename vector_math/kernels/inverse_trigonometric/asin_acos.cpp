@@ -72,6 +72,7 @@ template <class T, Register<T> formula(Register<T>)> struct Asin : OnUnitInterva
 template <class T> using AsinLA = Asin<T, plain_asin<false>>;
 
 // Largest errors found: 0.75 ulp at 0x1.0d5c0cp-1 in float, 0.86 ulp at 0x1.0000032ffbc72p-1 in double.
+// Where the processor estimates 1/sqrt to all bits, floats reach 0.98 ulp, and their arccosines 0.95.
 template <class T> using AsinHA = Asin<T, accurate_asin>;
 
 // Largest relative errors found: 6.1e-5 at 0x1.000082p-1 in float, 1.01e-9 at 0x1.000000796f792p-1 in double.

@@ -38,19 +38,21 @@ struct AtanpiHA : AtanpiFrom<double, from_five_breakpoints, least_corrected<doub
   }
 };
 
-// Where u isn't positive, angle() gives the result.
+// Where u isn't positive, arctangent() gives the result.
 // Largest error found: 0.81 ulp at (-0x1.c3e59f038e23dp+334, -0x1.76cbcbe68d58bp+333).
 struct Atan2piHA : Atan2pi<double> {
   // For coordinates, and for u. Within these no rest that counts is subnormal.
   static constexpr double least = 0x1p-906, largest = 0x1.fffffffffffffp+960;
+  static constexpr int together = 2;  // more would spill
 
   L4 lanes(D4 a, D4 b, D4& y) const {
+    // Points steeper than 2^60 give 1/2 too, but their slope may overflow; and no x may be 0.
+    D4 x = max(abs(b), fma(abs(a), all(0x1p-60), all(0x1p-1000)));
+    D4 by_table = with_sign(in_half_turns(on_side_of(b, arctangent(abs(a), x))), a);
+
     DoubleReduction reduction = nearest_breakpoint(abs(a), abs(b));
     auto [size, u] = beyond_breakpoint(reduction);
-
-    // Steeper points than 2^60 give 1/2 too, but their slope may overflow.
-    D4 x = with_sign(max(abs(b), fma(abs(a), all(0x1p-60), all(0x1p-1000))), b);
-    y = u > 0 ? in_quadrant(size, a, b, 1) : with_sign(in_half_turns(angle(abs(a), x)), a);
+    y = u > 0 ? in_quadrant(size, a, b, 1) : by_table;
     return either_outside(a, b, least, largest) | ((u < least) & (reduction.top > 0));
   }
 };
