@@ -125,10 +125,11 @@ i32 __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, SSIntegers
 // kurtosis and variation need the central moments of their formulas. A matrix needs its storage code.
 //
 // Data in portions: give the task ACCUMULATED_WEIGHTS of {0, 0}, and ask for the same estimates of the same variables
-// with each portion. Each call goes on from the results in the arrays, so it can't be more exact than these are: floats
-// count single observations only up to 2^24. A central sum or moment of order 3 or 4 goes on with the help of the lower
-// ones, whose arrays are kept up to date if the task has them. The two-pass method needs the mean of all portions in
-// each call, or in each that of the portions so far. A call that can't go on changes nothing, and returns
+// by the same method with each portion. Each call goes on from the results in the arrays, so it can't be more exact
+// than these are: floats count single observations only up to 2^24. The one-pass method goes on with a central sum or
+// moment of order 3 or 4 by the lower ones, and keeps their arrays up to date if the task has them. The two-pass method
+// needs the mean of all portions in each call; for the matrices that of the portions so far will do.
+// A call that can't go on changes nothing, and returns
 //   SS_ERR_CENTRAL_SUM_2, SS_ERR_CENTRAL_SUM_3, SS_ERR_CROSS_PRODUCT  if it would take that result to go on
 //   SS_ERR_ACCUMULATED_WEIGHTS  if W is negative or no number, or W2 has left the range
 //   SS_ERR_DIMENSION            if the two-pass method finds that p has changed
@@ -203,7 +204,7 @@ SSComputeEntry _kivsSSMAD, _kivdSSMAD;
 //   the start, one of SS_BACON_INIT_* (by default the medians);
 //   alpha, about the share of normal observations that is taken for outliers (0.05);
 //   the relative change in the number of the others below which the search ends (0.005).
-// Infinities and NaNs are outliers. Statuses: SS_ERR_OBSERVATION_COUNT if fewer than 5 p observations have weight;
+// Infinities and NaNs are outliers. Statuses: SS_ERR_OBSERVATION_COUNT for n < 5 p;
 // SS_ERR_STORAGE also without the code; SS_ERR_TOO_FEW_INLIERS; SS_ERR_COVARIANCE_RANK, SS_ERR_EIGEN_RANK,
 // SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
 SSComputeEntry _kivsSSOutliersDetection, _kivdSSOutliersDetection;

@@ -363,6 +363,6 @@ struct SSTask {
   SSCleanupList cleanup_routines;
   SSArray sorted_observations;
   SSIntegers sorted_storage;
-  SSArray saved_mean;  // owned: what basic statistics carry from one portion of the data to the next
+  SSArray saved_mean;  // owned: the mean of the last two-pass call, with its length
 };
 static_assert(sizeof(SSTask) == 744);

@@ -133,7 +133,8 @@ i32 accumulate(const SSTask& task, SSBasicNeedMask needs, u64 method, Observatio
 
   // No result changes before all memory is there, so that a call that fails can be repeated.
   const i64 room = separate_products ? p + cross_product_room(p, block_length(x)) : matrix ? one_pass_room(p) : p;
-  S* const in_place = in_parts || x.weights ? nullptr : working_matrix<S>(task, needs, p);
+  const bool keeps_matrix = x.weights || earlier.is_doubtful();  // to start again, or to refuse
+  S* const in_place = in_parts || keeps_matrix ? nullptr : working_matrix<S>(task, needs, p);
   const States<S> totals(p, threads.count(), in_parts ? p : room, matrix, in_place);
   std::optional<States<T>> parts;
   if (in_parts) parts.emplace(p, threads.count(), room, matrix, nullptr);
@@ -156,6 +157,7 @@ i32 accumulate(const SSTask& task, SSBasicNeedMask needs, u64 method, Observatio
     fold_all(run, threads, totals, parts);
   }
 
+  if (const i32 status = earlier.check_outcome(s, S(scale))) return status;
   for (int order = 2; method & SS_METHOD_FAST && order <= run.method.orders.raw; ++order) central_from_raw(order, p, s);
   write_results<T>(task, needs, needs, p, s, S(1 / scale));
   earlier.leave(run.x, s, S(scale));
@@ -164,7 +166,7 @@ i32 accumulate(const SSTask& task, SSBasicNeedMask needs, u64 method, Observatio
 
 template <class T>
 i32 compute(SSTask& task, SSBasicNeedMask needs, u64 method, const Observations<T>& x, const SSServices* services) {
-  needs |= lower_orders(task, needs, method);
+  if (method & SS_METHOD_ONE_PASS) needs |= lower_orders(task, needs);
   const Continuation<T> earlier(task, needs, method, x.p);
   if (const i32 status = earlier.check()) return status;
   const Threads threads(services, useful_threads(x, needs & MATRICES));

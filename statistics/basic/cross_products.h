@@ -28,8 +28,10 @@ void add_cross_products(const Observations<T>& x, i64 first, i64 end, const T* c
   T *const roots = room, *const distances = room + count;
   // Both factors of a product get the root of the weight. Negative weights take a turn of their own.
   auto add = [&](T sign) {
-    for (i64 j = 0; j < count; ++j) {
-      roots[j] = x.weights ? std::sqrt(std::max(sign * x.weights[first + j], T(0))) : T(1);
+    if (x.weights) {
+      for (i64 j = 0; j < count; ++j) roots[j] = std::sqrt(std::max(sign * x.weights[first + j], T(0)));
+    } else {
+      for_elements<T>(count, [=](auto at) { at.store(roots, all(T(1))); });
     }
     for (i64 i = 0; i < p; ++i) {
       const T *const from = x.rows ? x.x + i * x.n + first : x.x + first * p + i, c = centre[i];

@@ -39,6 +39,8 @@ struct Moment {
   Need moment, sum;
 
   SSBasicNeedMask either() const { return moment | sum; }
+  // The one to go on from, of those that are needed.
+  Need held(SSBasicNeedMask needs) const { return needs & sum ? sum : moment; }
 };
 inline constexpr Moment raw_moments[] = {
     {MEAN, SUM}, {RAW_MOMENT_2, RAW_SUM_2}, {RAW_MOMENT_3, RAW_SUM_3}, {RAW_MOMENT_4, RAW_SUM_4}};
@@ -135,17 +137,15 @@ inline SSBasicNeedMask find_needs(u64 estimates, u64 method) {
   return needs;
 }
 
-// A central sum can be continued only with the lower ones. These are the results that keep them for the next call.
-inline SSBasicNeedMask lower_orders(const SSTask& task, SSBasicNeedMask needs, u64 method) {
+// The one-pass method can continue a central sum only with the lower ones. These are the results that keep them for the
+// next call.
+inline SSBasicNeedMask lower_orders(const SSTask& task, SSBasicNeedMask needs) {
   if (highest_central(needs) < 3) return 0;
   const SSBasicNeedMask present = present_arrays(task);
-  SSBasicNeedMask lower = 0;
-  if (method & SS_METHOD_ONE_PASS && needs & (CENTRAL_SUM_3 | CENTRAL_SUM_4)) {
-    lower = present & (CENTRAL_SUM_2 | CENTRAL_SUM_3);
-  }
+  SSBasicNeedMask lower = needs & (CENTRAL_SUM_3 | CENTRAL_SUM_4) ? present & (CENTRAL_SUM_2 | CENTRAL_SUM_3) : 0;
   for (int order = 2; task.accumulated_weights && order < highest_central(needs); ++order) {
     const Moment central = central_moment(order);
-    if (!(needs & central.either())) lower |= present & central.sum ? central.sum : present & central.moment;
+    if (!(needs & central.either())) lower |= present & central.held(present);
   }
   return lower;
 }

@@ -36,7 +36,7 @@ template <class T, class S> void restore_moments(const SSTask& task, SSBasicNeed
   auto restore = [&](S* to, Moment which, S sum_factor, S moment_factor) {
     if (!(needs & which.either())) return;
     const bool from_sum = needs & which.sum;
-    const T* const stored = array_of<T>(task, from_sum ? which.sum : which.moment);
+    const T* const stored = array_of<T>(task, which.held(needs));
     for (i64 i = 0; i < p; ++i) to[i] = stored[i] * (from_sum ? sum_factor : moment_factor);
   };
   for (int order = 1; order <= 4; ++order) restore(s.raw(order), raw_moment(order), 1 / s.weight, 1);

@@ -85,8 +85,8 @@ template <class T> class Bacon {
   const SSServices* const services_;
   T* const weights_;  // the results, and meanwhile distances
 
-  const i64 first_size_ = first_size_factor * x_.p;
   const i64 n_ = x_.weights ? x_.n - std::count(x_.weights, x_.weights + x_.n, T(0)) : x_.n;  // those that count
+  const i64 first_size_ = std::min(first_size_factor * x_.p, n_);
   const Threads threads_ = distance_threads(x_, services_);
   T *rooms_, *centre_, *matrix_;
   Candidate<T>* list_;
@@ -121,23 +121,27 @@ template <class T> class Bacon {
   }
 
   // In rounded data the nearest observations may all be the same. They have no spread, and a subset of them could never
-  // grow: it takes in those at the next distance too. Infinity if they differ, or if there are no others.
+  // grow: it takes in those at the next distance too. Infinity if they differ, or if their like are the majority, so
+  // that the next may be outliers.
   T distance_behind_ties() const {
-    T next = std::numeric_limits<T>::infinity();
+    constexpr T none = std::numeric_limits<T>::infinity();
     for (i64 k = 1; k < first_size_; ++k) {
       for (i64 i = 0; i < x_.p; ++i) {
-        if (x_(i, list_[k].observation) != x_(i, list_[0].observation)) return next;
+        if (x_(i, list_[k].observation) != x_(i, list_[0].observation)) return none;
       }
     }
+    T next = none;
+    i64 ties = 0;
     for (i64 j = 0; j < x_.n; ++j) {
-      if (weights_[j] > list_[0].distance) next = std::min(next, weights_[j]);
+      const bool is_tie = weights_[j] <= list_[0].distance;
+      ties += is_tie;
+      if (!is_tie) next = std::min(next, weights_[j]);
     }
-    return next;
+    return 2 * ties < n_ ? next : none;
   }
 
-  // The first subset: the nearest observations that have weight. If that fails, all results are 0.
+  // The first subset: the nearest observations that have weight.
   i32 choose_first() {
-    std::fill_n(weights_, x_.n, T(0));
     if (const i32 status = find_first_distances()) return status;
     for (i64 j = 0; j < x_.n; ++j) {
       weights_[j] = weight(j) == 0 ? std::numeric_limits<T>::infinity() : infinite_if_nan(weights_[j]);
@@ -174,14 +178,17 @@ template <class T> class Bacon {
                    Array(matrix_, x_.p * x_.p), Array(list_, first_size_)) {}
 
   i32 find() {
-    if (n_ < first_size_) return SS_ERR_OBSERVATION_COUNT;
     if (!workspace_) return SS_ERR_NO_MEMORY;
+    std::fill_n(weights_, x_.n, T(0));
+    if (n_ <= x_.p) return SS_ERR_TOO_FEW_INLIERS;
     if (const i32 status = choose_first()) return status;
 
     // A member's distance is below (c_hr + c_np) chi, where chi^2 is the chi-square quantile at 1 - alpha, and for a
     // subset of size r, with h = (n + p + 1) / 2:
     //   c_hr = max(0, (h - r) / (h + r)),  c_np = 1 + (p + 1) / (n - p) + 2 / (n - 1 - 3 p)
-    const T p = T(x_.p), n = T(n_);
+    // Where fewer than 5 p observations have weight, the formulas and the last test make up for the others.
+    const i64 lacking = first_size_factor * x_.p - first_size_;
+    const T p = T(x_.p), n = T(n_ + lacking);
     const T quantile = T(__kivdChi2ICDF(double(p), 1 - double(parameters_.alpha)));
     const T chi = T(std::sqrt(double(quantile)));
     const T h = std::fma(T(0.5), n + p, T(0.5));
@@ -194,7 +201,7 @@ template <class T> class Bacon {
       size_ = choose([=](Register<T> distance) { return distance < limit; });
       if (size_ >= n_ || !(std::abs(T(size_) - r) / r >= parameters_.least_change)) break;
     }
-    return size_ > least_size_factor * x_.p ? SS_OK : SS_ERR_TOO_FEW_INLIERS;
+    return size_ + lacking > least_size_factor * x_.p ? SS_OK : SS_ERR_TOO_FEW_INLIERS;
   }
 };
 

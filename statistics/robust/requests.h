@@ -1,5 +1,7 @@
 // What the robust methods ask the other entries for, by tasks of their own. Each returns an SSStatus.
 #pragma once
+#include <cmath>
+
 #include "statistics/task/observations.h"
 #include "support/qor_blas.h"
 
@@ -38,6 +40,7 @@ template <class T> i32 find_means(const Observations<T>& x, T* means, const SSSe
 
 // Replaces a full covariance by its inverse, in the upper triangle. One that is nearly singular gets a ridge first.
 template <class T> i32 invert_covariance(i64 p, T* covariance) {
+  if (p == 1 && std::isinf(*covariance)) return SS_ERR_COVARIANCE_RANK;  // its inverse would make all distances 0
   if (const i32 status = by_precision<T>(__kivsTestCovRank, __kivdTestCovRank)(p, covariance)) return status;
   return by_precision<T>(__kivsInvCov, __kivdInvCov)(p, covariance);
 }

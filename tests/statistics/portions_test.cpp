@@ -1,4 +1,6 @@
 // Basic statistics of data in portions: they are those of all data at once, or the call is refused.
+#include <utility>
+
 #include "statistics/basic_problem.h"
 
 namespace {
@@ -37,7 +39,7 @@ TYPED_TEST(Portions, GiveWhatOneCallGives) {
   });
 }
 
-// A central sum goes on from the lower ones in either form, and from what the task keeps if it has no arrays for them.
+// A central sum goes on from the lower ones in either form. Raw moments can't stand in for them if the mean is large.
 TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
   using T = TypeParam;
   const T offset = sizeof(T) == 4 ? 300 : 1e6;
@@ -53,9 +55,9 @@ TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
       const bool has_2 = q.task.central_sum_2 || q.task.central_moment_2,
                  has_3 = q.task.central_sum_3 || q.task.central_moment_3;
       i32 expected = SS_OK;
+      if (!has_3) expected = SS_ERR_CENTRAL_SUM_3;
+      if (!has_2) expected = SS_ERR_CENTRAL_SUM_2;
       if (estimate == SS_EST_KURTOSIS && !q.task.central_moment_2) expected = SS_ERR_CENTRAL_MOMENT_2;
-      if (estimate == SS_EST_CENTRAL_SUM_4 && !has_3) expected = SS_ERR_CENTRAL_SUM_3;
-      if (estimate & (SS_EST_CENTRAL_SUM_3 | SS_EST_CENTRAL_SUM_4) && !has_2) expected = SS_ERR_CENTRAL_SUM_2;
       if (estimate == SS_EST_CENTRAL_SUM_3 && !q.task.central_sum_3) expected = SS_ERR_CENTRAL_SUM_3;
       ASSERT_EQ(run_portions(q, {1, 3, 700, 2000}, estimate, SS_METHOD_ONE_PASS), expected);
       if (expected == SS_OK) expect_results(q, estimate, 100 * offset);
@@ -63,8 +65,8 @@ TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
   }
 }
 
-// A new task with the same arrays has only the raw moments in place of a missing order, and nothing of a single
-// observation's distance from a given mean.
+// Raw moments stand in for a missing order as long as they can. A new task with the same arrays knows nothing of a
+// single observation's distance from a given mean.
 TYPED_TEST(Portions, InANewTaskNeedResultsThatTellEnough) {
   using T = TypeParam;
   const struct {
@@ -74,6 +76,7 @@ TYPED_TEST(Portions, InANewTaskNeedResultsThatTellEnough) {
     i32 status;
   } cases[] = {
       {2, 50, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS, SS_OK},
+      {20, 2, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS, SS_OK},
       {1e5, 50, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS, SS_ERR_CENTRAL_SUM_3},
       {2, 1, SS_EST_CORRELATION, SS_METHOD_ONE_PASS, SS_OK},
       {2, 1, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS, SS_OK},
@@ -91,26 +94,62 @@ TYPED_TEST(Portions, InANewTaskNeedResultsThatTellEnough) {
   }
 }
 
-// Each two-pass call may be given the mean so far, whatever the task was used for before.
+// The raw moments of a constant cancel altogether, and do no harm.
+TYPED_TEST(Portions, InANewTaskGoOnFromAConstant) {
+  using T = TypeParam;
+  for (u64 estimate : {SS_EST_KURTOSIS, SS_EST_CENTRAL_MOMENT_4}) {
+    Problem<T> q(1, 200, rows, false);
+    std::fill_n(q.x.begin(), 7, T(3.3));
+    q.task.central_sum_2 = q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
+    if (estimate != SS_EST_KURTOSIS) q.task.central_moment_2 = nullptr;
+    ASSERT_EQ(run_portions(q, {7}, estimate, SS_METHOD_ONE_PASS), SS_OK);
+    q.forget();
+    ASSERT_EQ(q.run_portion(7, q.n, estimate, SS_METHOD_ONE_PASS), SS_OK);
+    expect_results(q, estimate, 2000);
+  }
+}
+
+// For a matrix each two-pass call may be given the mean so far. Here the same task finds that in between.
 TYPED_TEST(Portions, FollowAMeanThatMoves) {
   using T = TypeParam;
-  const u64 estimates = SS_EST_KURTOSIS | SS_EST_COVARIANCE;
-  for (u64 first_method : methods) {
-    Problem<T> q(3, 200, columns, true);
-    std::fill_n(q.array(&SSTask::mean), 3, T(50));
-    ASSERT_EQ(q.run_portion(0, 200, estimates, SS_METHOD_TWO_PASS), SS_OK);
-    q.accumulated = {0, 0};
-    q.n = 20;
-    q.give_means();
-    ASSERT_EQ(q.run_portion(0, 20, estimates, first_method), SS_OK);
-    q.n = 200;
-    if (first_method == SS_METHOD_TWO_PASS) q.give_means();
-    const T mean = *q.array(&SSTask::mean);
-    ASSERT_EQ(q.run_portion(20, 200, estimates, SS_METHOD_TWO_PASS), SS_OK);
-    if (first_method == SS_METHOD_TWO_PASS) expect_results(q, estimates, 2000);
-    const Sums s = q.sums(0);
-    const long double about_mean = (s.central[2] + s.w * (s.mean() - mean) * (s.mean() - mean)) / (s.w - s.w2 / s.w);
-    EXPECT_NEAR(*q.array(&SSTask::covariance), about_mean, 1e-4);
+  const u64 estimates = SS_EST_COVARIANCE;
+  Problem<T> q(3, 200, columns, false);
+  for (auto [first, end] : {std::pair{0, 1}, {1, 20}, {20, 200}}) {
+    std::vector<T> so_far = std::exchange(q.accumulated, {0, 0});
+    ASSERT_EQ(q.run_portion(0, end, SS_EST_CENTRAL_MOMENT_2, SS_METHOD_FAST), SS_OK);
+    q.accumulated = std::move(so_far);
+    ASSERT_EQ(q.run_portion(first, end, estimates, SS_METHOD_TWO_PASS), SS_OK);
+  }
+  expect_results(q, estimates, 2000);
+}
+
+// The mean that one series has left in the task doesn't reach the other's central sums.
+TYPED_TEST(Portions, OfTwoSeriesMayTakeTurnsOnOneTask) {
+  using T = TypeParam;
+  const u64 estimates = SS_EST_KURTOSIS | SS_EST_CENTRAL_SUM_2;
+  for (u64 method : methods) {
+    Problem<T> a(2, 200, rows, false), b(2, 200, rows, true, 3);
+    a.give_means();
+    b.give_means();
+    for (i64 first : {0, 100}) {
+      for (auto [q, other] : {std::pair{&a, &b}, {&b, &a}}) {
+        std::swap(q->task.saved_mean, other->task.saved_mean);
+        ASSERT_EQ(q->run_portion(first, first + 100, estimates, method), SS_OK);
+      }
+    }
+    expect_results(a, estimates, error_of(method));
+    expect_results(b, estimates, error_of(method));
+  }
+}
+
+// Only the one-pass method has a use for lower orders that nobody asked for.
+TYPED_TEST(Portions, LeaveOtherArraysAlone) {
+  using T = TypeParam;
+  for (u64 method : methods) {
+    Problem<T> q(1, 20, rows, false);
+    ASSERT_EQ(run_portions(q, {10, 20}, SS_EST_KURTOSIS, method), SS_OK);
+    EXPECT_EQ(*q.array(&SSTask::central_sum_3) == q.untouched, method != SS_METHOD_ONE_PASS);
+    EXPECT_EQ(*q.array(&SSTask::central_moment_3), q.untouched);
   }
 }
 

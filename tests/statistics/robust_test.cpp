@@ -354,6 +354,21 @@ TYPED_TEST(Robust, OutliersAmongWholeNumbers) {
   }
 }
 
+// If those are most of all, any other is an outlier. A variance out of range gives no answer at all.
+TYPED_TEST(Robust, OutliersAreNotHiddenByTiesOrOverflow) {
+  using T = TypeParam;
+  Data<T> ties(2, 100, columns, 5);
+  std::fill(ties.x.begin() + 10, ties.x.end(), T(5));
+  const std::vector<T> weights = bacon(ties);
+  EXPECT_EQ(std::count(weights.begin(), weights.begin() + 5, 0), 5);
+
+  Data<T> huge(1, 1000, rows, 10);
+  for (T& value : huge.x) value *= std::sqrt(std::numeric_limits<T>::max()) / 16;
+  std::vector<T> results(1000);
+  huge.outlier_weights = results.data();
+  EXPECT_EQ(this->outliers(&huge, 0, SS_METHOD_BACON, core_services()), SS_ERR_COVARIANCE_RANK);
+}
+
 // Be they in the middle of the others or nowhere.
 TYPED_TEST(Robust, OutliersIgnoreWhatHasNoWeight) {
   using T = TypeParam;
@@ -368,6 +383,11 @@ TYPED_TEST(Robust, OutliersIgnoreWhatHasNoWeight) {
     expected.resize(120);
     EXPECT_EQ(bacon(more, start), expected);
   }
+  Data<T> few(1, 5, rows);
+  few.weigh();
+  few.x.assign({1, 2, 3, 4, 2.5});
+  few.weights.assign({1, 1, 1, 1, 0});
+  EXPECT_EQ(bacon(few), few.weights);
 }
 
 TYPED_TEST(Robust, OutliersRefuseWhatIsMissing) {
