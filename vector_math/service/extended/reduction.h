@@ -26,7 +26,7 @@ inline CompensatedSum subtract_multiple(long double x, u32 multiple) {
 }
 
 struct Angle {
-  int octants;  // floor(x / (pi/4)), at least its low bits
+  u32 octants;  // floor(x / (pi/4)), at least its low bits
   Split rest;   // x without so many of them, or without one more if that is odd
 };
 // The rest's head gets `bits` bits.
@@ -34,16 +34,16 @@ template <int bits> Angle reduce(long double x) {
   const long double count = x * four_over_pi_rounded;
   if (count < 1) return {0, split<bits>(x)};
 
-  int octants;
+  u32 octants;
   long double head, rest;
   if (x < 0x1p30L) {
-    octants = int(count);
-    const CompensatedSum r = subtract_multiple(x, (octants + 1) & ~1);
+    octants = u32(int(count));
+    const CompensatedSum r = subtract_multiple(x, (octants + 1) & ~1u);
     head = leading<bits>(r.high);
     rest = (r.high - head) + r.low;
   } else {
     double r[2];
-    octants = qor_pux_kernel_reduce_pi04l(x, 0, r);
+    octants = u32(qor_pux_kernel_reduce_pi04l(x, 0, r));
     head = leading<bits>(r[0]);
     rest = (r[0] - head) + r[1];
   }

@@ -53,9 +53,9 @@ template <class Order> long double cosine(Split r) {
 }
 
 // The signs after n octants, of an angle and of its cosine.
-double sine_sign(int octants) { return signs[((octants + 1) >> 2) & 1]; }
-double cosine_sign(int octants) { return signs[((octants + 3) >> 2) & 1]; }
-bool swapped(int octants) { return (octants + 1) & 2; }
+double sine_sign(u32 octants) { return signs[((octants + 1) >> 2) & 1]; }
+double cosine_sign(u32 octants) { return signs[((octants + 3) >> 2) & 1]; }
+bool swapped(u32 octants) { return (octants + 1) & 2; }
 
 }  // namespace
 
