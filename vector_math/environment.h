@@ -27,6 +27,7 @@ class FpEnvironment {
   FpEnvironment(const FpEnvironment&) = delete;
 
   static bool mode_flushes() { return (qor_pux_kernel_GetMode() & PUX_FTZDAZ_MASK) == PUX_FTZDAZ_ENABLE; }
+  static bool flushes() { return _mm_getcsr() & sse_flushing; }  // just now
 
  protected:
   // What some bits of a control word must be.
@@ -76,7 +77,6 @@ struct ExtendedEnvironment : FpEnvironment {
   ExtendedEnvironment() : FpEnvironment(x87_extended, x87_extended, sse_masked) {}
 
   static bool rounds_to_nearest() { return !(_mm_getcsr() & _MM_ROUND_MASK); }
-  static bool flushes() { return _mm_getcsr() & sse_flushing; }
 };
 
 // For functions that only move bits: exceptions masked, all else the caller's.

@@ -80,6 +80,13 @@ template <class V, std::size_t n> inline V polynomial(V x, const ElementOf<V> (&
 }
 template <class V, std::same_as<ElementOf<V>>... C> inline V polynomial(V x, C... c) { return polynomial(x, {c...}); }
 
+// The same with every product rounded.
+template <class V, class... C> inline V unfused_polynomial(V x, ElementOf<V> highest, C... lower) {
+  V p = all(highest);
+  ((p = p * x + lower), ...);
+  return p;
+}
+
 // Adding one of these rounds to an integer, which stands in the low bits.
 constexpr double to_integer = 0x1.8p+52;
 constexpr float to_integer_f = 0x1.8p+23f;
@@ -307,8 +314,17 @@ template <class V, class T> auto beyond(V x, T bound) { return Mask<T>(abs(x)) >
 // x, but 0 for an infinity or a NaN.
 template <class V> V finite_or_zero(V x) { return only(~beyond(x, std::numeric_limits<ElementOf<V>>::max()), x); }
 
-// |x| isn't from `least` to `most`, or x isn't a number. The sign bits of the result tell.
-template <class V, class T> auto outside(V x, T least, T most) {
+// For a method that would raise flags for large arguments: |x| up to a bound, and a number at the bound or just above
+// it for larger x and NaNs. Only the upper 32 bits of the patterns are limited, as integers: that is faster than min(),
+// and raises no flag.
+template <class V> V capped_size(V x, ElementOf<V> bound) {
+  constexpr u32 lower_half = sizeof bound == 8 ? ~0u : 0;
+  U8 size = U8(abs(x)), limit = U8(MaskOf<V>(all(bound)) | lower_half);
+  return V(size < limit ? size : limit);
+}
+
+// |x| isn't within the bounds, or x isn't a number. The sign bits of the result tell.
+template <class V, class T> auto outside(V x, T lower_bound, T upper_bound) {
   Mask<T> size = Mask<T>(abs(x));
-  return (size - Mask<T>(all(least))) | (Mask<T>(all(most)) - size);
+  return (size - Mask<T>(all(lower_bound))) | (Mask<T>(all(upper_bound)) - size);
 }

@@ -59,7 +59,7 @@ template <class T, bool by_conjugate> struct MulEP : Mul<T, by_conjugate> {
   static constexpr bool has_slow_lanes = true;
   M slow_lanes(C a, C b, C& y) const {
     M rare = accurate(a, this->factor(b), y);
-    if (ExtendedEnvironment::flushes()) return rare;
+    if (FpEnvironment::flushes()) return rare;
     C quick;
     M cancels = fused(a, this->factor(b), quick, 0);
     y = select(cancels, y, quick);

@@ -106,7 +106,7 @@ struct HA : FromTable {
     I8 rare = SAtan2HA().lanes(z.im, z.re, y);
     // Flushing takes the corrections from a tiny y or y/x.
     I8 tiny = abs(z.im) < least_corrected<float> * max(abs(z.re), all(1.0f));
-    return bits(tiny) && ExtendedEnvironment::flushes() ? rare | tiny : rare;
+    return bits(tiny) && FpEnvironment::flushes() ? rare | tiny : rare;
   }
 };
 

@@ -25,13 +25,6 @@ namespace {
 // High accuracy carries e^x, cos y and sin y in two parts, whose heads have 26 bits and so have exact products. None of
 // its operations is fused.
 
-// Horner's scheme, with the coefficient of the highest power first.
-template <class... C> D4 unfused_polynomial(D4 x, double highest, C... lower) {
-  D4 p = all(highest);
-  ((p = lower + x * p), ...);
-  return p;
-}
-
 // large + small, with a head of 26 bits.
 Pair<D4> short_sum(D4 large, D4 small) {
   auto [sum, lost] = fast_two_sum(large, small);
@@ -97,7 +90,7 @@ D4 scaled_product(Pair<D4> a, Pair<D4> b, D4 power_of_two) {
   D4 rest = (a.head * b.rest + (a.rest * b.head + a.rest * b.rest)) - (leading - heads);
 
   // Flushing may take the second term from a normal sum.
-  if (bits(power_of_two * rest == 0) && ExtendedEnvironment::flushes()) return power_of_two * (leading + rest);
+  if (bits(power_of_two * rest == 0) && FpEnvironment::flushes()) return power_of_two * (leading + rest);
   return power_of_two * leading + power_of_two * rest;
 }
 

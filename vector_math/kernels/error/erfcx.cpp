@@ -22,13 +22,6 @@ template <class V> Pair<V> plus_product(V c, V a, V b) {
   return {sum, ((product - (taken + lost)) + product_rest) + lost};
 }
 
-// Horner's scheme with a rounding after each product.
-template <class V, class T, class... C> V unfused_polynomial(V x, T c, C... lower) {
-  V p = all(c);
-  ((p = p * x + lower), ...);
-  return p;
-}
-
 alignas(16) constexpr float vserfcx_data[ErfcxLayout<float>::rows][4] = {
     {0x1p-1f, 0x1.8p-1f, 0x1p-2f, 0},
     {0x1.153116p-10f, 0x1.1291bcp-6f, -0x1.285a1ap-1f, 0x1.d58f74p+2f},

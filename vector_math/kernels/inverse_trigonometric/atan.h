@@ -4,7 +4,6 @@
 //   atan |a/b| = atan c + atan t,  t = (|a| - c |b|)/(|b| + c |a|).
 // High accuracy has five breakpoints. The others have two, 0 and infinity, for which t is |a/b| and -|b/a|.
 #pragma once
-#include "vector_math/capped.h"
 #include "vector_math/constants.h"
 #include "vector_math/estimates.h"
 #include "vector_math/kernel.h"

@@ -1,6 +1,5 @@
 // Angles that come in degrees. Their reductions are exact.
 #pragma once
-#include "vector_math/capped.h"
 #include "vector_math/exports.h"
 #include "vector_math/kernels/trigonometric/trigonometric.h"
 #include "vector_math/scalar.h"
