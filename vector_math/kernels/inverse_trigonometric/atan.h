@@ -26,8 +26,8 @@ MaskOf<V> either_outside(V a, V b, T least = least_coordinate<T>, T largest = la
   return (outside(a, least, largest) | outside(b, least, largest)) < 0;
 }
 
-// From this size on, the arctangent of x doesn't change.
-template <class T> constexpr T saturated = 0x1p+100;
+// From this size on, the arctangent of x doesn't change; and the first powers of its inverse don't underflow.
+template <class T> constexpr T saturated = sizeof(T) == 4 ? 0x1p+28 : 0x1p+100;
 
 // An angle of the first quadrant, moved to that of (b, a).
 template <class V> V in_quadrant(V angle, V a, V b, ElementOf<V> half_turn) {
