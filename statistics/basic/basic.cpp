@@ -165,9 +165,9 @@ i32 accumulate(const SSTask& task, SSBasicNeedMask needs, u64 method, Observatio
 }
 
 template <class T>
-i32 compute(SSTask& task, SSBasicNeedMask needs, u64 method, const Observations<T>& x, const SSServices* services) {
-  if (method & SS_METHOD_ONE_PASS) needs |= lower_orders(task, needs);
-  const Continuation<T> earlier(task, needs, method, x.p);
+i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observations<T>& x, const SSServices* services) {
+  const SSBasicNeedMask needs = requested | (method & SS_METHOD_ONE_PASS ? lower_orders(task, requested) : 0);
+  const Continuation<T> earlier(task, requested, needs, method, x.p);
   if (const i32 status = earlier.check()) return status;
   const Threads threads(services, useful_threads(x, needs & MATRICES));
   const bool is_long = earlier.count() + double(x.n / threads.count()) >= double(longest_sum<T>) + 1;

@@ -18,7 +18,7 @@ template <class T> struct SavedMean {
 // The results of earlier calls, as the request of this one sees them.
 template <class T> class Continuation {
   SSTask& task_;
-  const SSBasicNeedMask needs_;
+  const SSBasicNeedMask requested_, needs_;  // the second with the lower orders that are kept for going on
   const u64 method_;
   const i64 p_;
   T* const accumulated_ = task_.accumulated_weights;
@@ -60,6 +60,21 @@ template <class T> class Continuation {
     if (!missing_order()) return SS_OK;
     const SSBasicNeedMask raw = raw_needs(central_moment(missing_order()).moment);
     return (needs_ & raw) == raw ? SS_OK : missing_order_status();
+  }
+
+  // An order that nobody asks for may not have been kept by the last call, if that had another method. Where the raw
+  // moments show this beyond all their rounding, they stand in.
+  template <class S> void replace_if_stale(int order, State<S>& s) const {
+    const SSBasicNeedMask raw = raw_needs(central_moment(order + 1).moment);
+    if (requested_ & central_moment(order).either() || (needs_ & raw) != raw) return;
+    S* const kept = s.room;
+    std::copy_n(s.central(order), p_, kept);
+    central_from_raw(order, p_, s);
+    for (i64 i = 0; i < p_; ++i) {
+      const S size = order == 2 ? s.raw(2)[i] : std::sqrt(s.raw(2)[i] * s.raw(4)[i]);  // bounds the mean of |x|^order
+      const S error = S(count() + 8) * rounding * s.weight * size;
+      if (!std::isnormal(error) || std::abs(kept[i] - s.central(order)[i]) <= error) s.central(order)[i] = kept[i];
+    }
   }
 
   // ---- The two-pass method
@@ -107,8 +122,8 @@ template <class T> class Continuation {
   }
 
  public:
-  Continuation(SSTask& task, SSBasicNeedMask needs, u64 method, i64 p)
-      : task_(task), needs_(needs), method_(method), p_(p) {}
+  Continuation(SSTask& task, SSBasicNeedMask requested, SSBasicNeedMask needs, u64 method, i64 p)
+      : task_(task), requested_(requested), needs_(needs), method_(method), p_(p) {}
 
   T weight() const { return weight_; }
 
@@ -164,8 +179,8 @@ template <class T> class Continuation {
     s.weight_2 = weight_2_;
     restore_moments<T>(task_, is_two_pass() ? needs_ & ~(MEAN | SUM) : needs_, p_, s);
     if (s.cross_product) restore_cross_product<T>(task_, needs_, p_, s);
-    for (int order = 2; order <= missing_order(); ++order) {
-      if (!needs_order(order)) central_from_raw(order, p_, s);
+    for (int order = 2; method_ & SS_METHOD_ONE_PASS && order < highest_central(needs_); ++order) {
+      needs_order(order) ? replace_if_stale(order, s) : central_from_raw(order, p_, s);
     }
 
     // One observation has no spread about itself, which is then also the saved mean.

@@ -153,6 +153,17 @@ TYPED_TEST(Portions, LeaveOtherArraysAlone) {
   }
 }
 
+// The fast method leaves the lower orders' arrays alone, so the one-pass method must not go on from those.
+TYPED_TEST(Portions, MayChangeTheMethod) {
+  for (u64 estimate : {SS_EST_KURTOSIS, SS_EST_CENTRAL_MOMENT_3, SS_EST_CENTRAL_MOMENT_4}) {
+    SCOPED_TRACE(testing::Message() << "estimate " << estimate);
+    Problem<TypeParam> q(2, 40, columns, false);
+    ASSERT_EQ(run_portions(q, {10}, estimate, SS_METHOD_FAST), SS_OK);
+    ASSERT_EQ(q.run_portion(10, 40, estimate, SS_METHOD_ONE_PASS), SS_OK);
+    expect_results(q, estimate, error_of(SS_METHOD_FAST));
+  }
+}
+
 TYPED_TEST(Portions, OfACorrelationAtAnyScale) {
   using T = TypeParam;
   for (int exponent : {std::numeric_limits<T>::min_exponent / 3, std::numeric_limits<T>::max_exponent / 3}) {
