@@ -2,8 +2,8 @@
 #pragma once
 #include <utility>
 
+#include "random/distributions/chunk_records.h"
 #include "random/distributions/regions.h"
-#include "random/distributions/setups.h"
 
 // ln(f(x) / f(mode)) in double precision, for a law of the form f(x) = C base^x Gamma(z1)^(+-1) Gamma(z2)^(+-1) ...,
 // where each z is a constant plus or minus x. No large terms cancel in it, whatever the parameters are: it serves where

@@ -2,7 +2,7 @@
 #include "random/distributions/whole_numbers.h"
 
 int _kiviRngBernoulli(int, StreamState* stream, int n, i32* r, double p) {
-  const int status = _kivsRngUniform(0, stream, n, reinterpret_cast<float*>(r), 0, 1);
+  const int status = _kivsRngUniform(KIV_METHOD_DEFAULT, stream, n, reinterpret_cast<float*>(r), 0, 1);
   if (status < 0) return status;
   const i32 limit = std::bit_cast<i32>(float(p));  // the bits of floats that aren't negative compare as they do
   for (int i = 0; i < n; ++i) r[i] = r[i] < limit;

@@ -1,86 +1,96 @@
-// Beta numbers, by rejection or from a uniform number's power, as the shapes p and q allow.
+// Beta numbers, of the density x^(p-1) (1-x)^(q-1) / B(p, q). The shapes p and q choose the method.
 #include "random/distributions/box_muller.h"
 #include "random/distributions/marsaglia_tsang.h"
 #include "random/distributions/rejection.h"
 
 namespace {
 
-// Atkinson and Whittaker: below a point t the candidate follows x^(p-1), above it (1-x)^(q-1), and the other factor
-// decides. `rho` is the chance to be below.
+// The switching algorithms of Atkinson and Whittaker. Left of a point t the hat follows x^(p-1), right of it
+// (1-x)^(q-1), and the density's other factor decides on the candidate. Each pair (U1, U2) makes one.
 template <class T> struct Switching {
   T p, q;
-  T t, rho = 0;
-  T ln_above = 0, ln_below = 0;  // of 1 - t, where it counts, and of t
-  T below = 0, above = 0;        // the factors of the candidates' powers
+  T t, rho = 0;                 // the chance of the left piece
+  T ln_1_less_t = 0, ln_t = 0;  // where the other factor is largest, on the left and on the right
+  T c_left = 0, c_right = 0;
 
-  void set_factors() {
-    T factor[2] = {rho, 1 - rho};
-    pux::Ln<pux::HA>(2, factor, factor);
-    factor[0] *= -1 / p;
-    factor[1] *= -1 / q;
-    pux::Exp<pux::HA>(2, factor, factor);
-    below = t * factor[0];
-    above = (1 - t) * factor[1];
-  }
-
-  // Both shapes below 1.
-  static Switching both_low(T p, T q) {
-    T root[2] = {p * (1 - p), q * (1 - q)};
-    pux::Sqrt<pux::HA>(2, root, root);
-    Switching s{p, q, root[0] / (root[0] + root[1])};
-    const T tq = s.t * q;
-    s.rho = T(double(tq) / std::fma(1 - double(s.t), double(p), double(tq)));
-    s.set_factors();
-    T ln[2] = {1 - s.t, s.t};
-    pux::Ln(2, ln, ln);
-    s.ln_above = ln[0];
-    s.ln_below = ln[1];
-    return s;
-  }
-
-  // p below 1, q above.
-  static Switching p_low(T p, T q) {
-    Switching s{p, q, (1 - p) / (q + (1 - p))};
-    T power = 1 - s.t;  // to the power of q
-    pux::Ln<pux::HA>(1, &power, &power);
-    power *= q;
-    pux::Exp<pux::HA>(1, &power, &power);
-    s.rho = q * s.t / std::fma(p, power, q * s.t);
-    s.set_factors();
-    pux::Ln<sizeof(T) == 4 ? pux::HA : pux::EP>(1, &s.t, &s.ln_below);
-    return s;
+  // c_left = t rho^(-1/p), and c_right = (1 - t) (1 - rho)^(-1/q)
+  void set_scales() {
+    T power[2] = {rho, 1 - rho};
+    pux::Ln<pux::HA>(2, power, power);
+    power[0] *= -1 / p;
+    power[1] *= -1 / q;
+    pux::Exp<pux::HA>(2, power, power);
+    c_left = t * power[0];
+    c_right = (1 - t) * power[1];
   }
 
   int operator()(int pairs, const T* u, T* accepted) const {
     const T inverse_p = 1 / p, inverse_q = 1 / q;
-    auto lower = [&](int n, T* x, T* test) {
-      T ln[most_pairs];
+    // x = c_left U1^(1/p), accepted if ln U2 <= (q - 1) (ln(1 - x) - ln(1 - t))
+    auto left = [&](int n, T* x, T* test) {
+      T ln[max_pairs];
       pux::Ln(n, test, test);
-      raise(n, x, inverse_p);
+      take_powers(n, x, inverse_p);
       for (int i = 0; i < n; ++i) {
-        x[i] *= below;
+        x[i] *= c_left;
         ln[i] = 1 - x[i];
       }
       pux::Ln(n, ln, ln);
-      for (int i = 0; i < n; ++i) test[i] = std::fma(ln[i] - ln_above, 1 - q, test[i]);
+      for (int i = 0; i < n; ++i) test[i] = std::fma(ln[i] - ln_1_less_t, 1 - q, test[i]);
     };
-    auto upper = [&](int n, T* x, T* test) {
-      T ln[most_pairs];
+    // x = 1 - c_right (1 - U1)^(1/q), accepted if ln U2 <= (p - 1) (ln x - ln t)
+    auto right = [&](int n, T* x, T* test) {
+      T ln[max_pairs];
       pux::Ln(n, test, test);
       for (int i = 0; i < n; ++i) x[i] = 1 - x[i];
-      raise(n, x, inverse_q);
-      for (int i = 0; i < n; ++i) x[i] = std::fma(-above, x[i], T(1));
+      take_powers(n, x, inverse_q);
+      for (int i = 0; i < n; ++i) x[i] = std::fma(-c_right, x[i], T(1));
       pux::Ln(n, x, ln);
-      for (int i = 0; i < n; ++i) test[i] = std::fma(ln[i] - ln_below, 1 - p, test[i]);
+      for (int i = 0; i < n; ++i) test[i] = std::fma(ln[i] - ln_t, 1 - p, test[i]);
     };
-    return take_either(
-        pairs, u, accepted, [&](T u1) { return u1 <= rho; }, lower, upper);
+    auto is_left = [&](T u1) { return u1 <= rho; };
+    return accept_from_two_pieces(pairs, u, accepted, is_left, left, right);
   }
 };
 
-// Johnk: powers x and y of two uniform numbers give x / (x + y), unless their sum is above 1.
+// For two shapes below 1: t = sqrt(p (1-p)) / (sqrt(p (1-p)) + sqrt(q (1-q))), and rho = t q / (t q + (1 - t) p).
+template <class T> int atkinson_whittaker(StreamState* stream, int n, T* r, T p, T q) {
+  T root[2] = {p * (1 - p), q * (1 - q)};
+  pux::Sqrt<pux::HA>(2, root, root);
+  Switching<T> hat{p, q, root[0] / (root[0] + root[1])};
+  const T tq = hat.t * q;
+  hat.rho = T(double(tq) / std::fma(1 - double(hat.t), double(p), double(tq)));
+  hat.set_scales();
+  T ln[2] = {1 - hat.t, hat.t};
+  pux::Ln(2, ln, ln);
+  hat.ln_1_less_t = ln[0];
+  hat.ln_t = ln[1];
+  return draw_by_rejection(stream, n, r, hat);
+}
+
+// Atkinson's, for p < 1 < q: t = (1 - p) / (q + 1 - p), and rho = q t / (q t + p (1 - t)^q). On the left the other
+// factor is largest at 0, so that ln_1_less_t stays 0.
+template <class T> int _Atkinson2(StreamState* stream, int n, T* r, T p, T q) {
+  Switching<T> hat{p, q, (1 - p) / (q + (1 - p))};
+  T power = 1 - hat.t;
+  pux::Ln<pux::HA>(1, &power, &power);
+  power *= q;
+  pux::Exp<pux::HA>(1, &power, &power);
+  hat.rho = q * hat.t / std::fma(p, power, q * hat.t);
+  hat.set_scales();
+  pux::Ln<sizeof(T) == 4 ? pux::HA : pux::EP>(1, &hat.t, &hat.ln_t);
+  return draw_by_rejection(stream, n, r, hat);
+}
+
+// Johnk's algorithm: with x = U1^(1/p) and y = U2^(1/q), x / (x + y) is accepted if x + y <= 1.
 template <class T> struct Johnk {
   T p, q;
+
+  // For two shapes below 1, the switching algorithm serves above the parabola q = c0 - c2 p^2, and this one below it.
+  static bool suits(T p, T q) {
+    constexpr T c0 = T(0.9562409713408151), c2 = T(0.8522552176537243);
+    return !(std::fma(p * p, c2, q - c0) > 0);
+  }
 
   int operator()(int pairs, T* u, T* accepted) const {
     const T inverse_p = 1 / p, inverse_q = 1 / q;
@@ -99,33 +109,36 @@ template <class T> struct Johnk {
   }
 };
 
-// Cheng: the candidate's odds, x / (1 - x), are p/q e^v with a logistic v.
-template <class T> struct Cheng {
+// Cheng's algorithm BB without its squeezes, for two shapes above 1. With the logistic V = lambda ln(U1 / (1 - U1)) and
+// W = p e^V, it accepts W / (W + q) if alpha ln(alpha / (W + q)) + gamma V - ln 4 >= ln(U1^2 U2).
+template <class T> struct ChengBB {
   T p, q, alpha = p + q, lambda, gamma, c;
 
-  Cheng(T p, T q) : p(p), q(q) {
+  ChengBB(T p, T q) : p(p), q(q) {
+    // lambda = sqrt((alpha - 2) / (2 p q - alpha))
     lambda = (2 - alpha) / std::fma(-q, 2 * p, alpha);
     pux::Sqrt<pux::HA>(1, &lambda, &lambda);
     gamma = p + 1 / lambda;
+    // c = alpha ln alpha - ln 4
     pux::Ln<pux::HA>(1, &alpha, &c);
-    c = std::fma(alpha, c, T(-1.3862943611198906));  // - ln 4
+    c = std::fma(alpha, c, -2 * std::numbers::ln2_v<T>);
   }
 
   int operator()(int pairs, T* u, T* accepted) const {
-    T v[most_pairs], power[most_pairs], ln[most_pairs];
+    T v[max_pairs], exp_v[max_pairs], ln_sum[max_pairs];
     for (int i = 0; i < pairs; ++i) v[i] = 1 - u[2 * i];
     pux::Ln(2 * pairs, u, u);
     pux::Ln(pairs, v, v);
     for (int i = 0; i < pairs; ++i) v[i] = lambda * (u[2 * i] - v[i]);
-    pux::Exp(pairs, v, power);
-    for (int i = 0; i < pairs; ++i) ln[i] = std::fma(power[i], p, q);
-    pux::Ln(pairs, ln, ln);
+    pux::Exp(pairs, v, exp_v);
+    for (int i = 0; i < pairs; ++i) ln_sum[i] = std::fma(exp_v[i], p, q);
+    pux::Ln(pairs, ln_sum, ln_sum);
     int count = 0;
     for (int i = 0; i < pairs; ++i) {
       const T ln_u = std::fma(T(2), u[2 * i], u[2 * i + 1]);
-      const T test = c + std::fma(gamma, v[i], -std::fma(alpha, ln[i], ln_u));
-      const T odds = p * power[i];
-      add_if(test >= 0, odds / (odds + q), accepted, count);
+      const T test = c + std::fma(gamma, v[i], -std::fma(alpha, ln_sum[i], ln_u));
+      const T w = p * exp_v[i];
+      add_if(test >= 0, w / (w + q), accepted, count);
     }
     return count;
   }
@@ -150,7 +163,7 @@ template <class T> class GammaRatio {
     }
     pux::SinCos(groups, cosines, sines, cosines);
     radii(groups, radius);
-    if (std::min(p_, q_) < 1) raise(groups, boost, 1 / std::min(p_, q_));
+    if (std::min(p_, q_) < 1) take_powers(groups, boost, 1 / std::min(p_, q_));
 
     int count = 0;
     for (int i = 0; i < groups; ++i) {
@@ -177,44 +190,41 @@ template <class T> class GammaRatio {
 
   int operator()(StreamState* stream, int n, T* r) const {
     OwnCallback callback(finite_ln_zero<double>);
-    return accept_some<batch, uses>(stream, n, r, [this](int groups, const T* u, T* x) { return take(groups, u, x); });
+    return draw_by_rejection<batch, uses>(stream, n, r,
+                                          [this](int groups, const T* u, T* x) { return take(groups, u, x); });
   }
 };
 
-template <class T> int power(StreamState* stream, int n, T* r, T exponent) {
+// For the shapes p and 1: U^(1/p).
+template <class T> int by_inversion(StreamState* stream, int n, T* r, T p) {
   const int status = uniform(stream, n, r);
-  if (status >= 0) raise(n, r, exponent);
+  if (status >= 0) take_powers(n, r, 1 / p);
   return status;
-}
-
-// Of the two ways for shapes below 1, is Johnk's the quicker one?
-template <class T> bool suits_johnk(T p, T q) {
-  return !(std::fma(p * p, T(0.8522552176537243), q + T(-0.9562409713408151)) > 0);
 }
 
 template <class T> int beta_numbers(int method, StreamState* stream, int n, T* r, T p, T q, T a, T beta) {
   DistributionFrame frame(finite_ln_zero<T>);
-  bool mirrored = false;  // r holds 1 - x
+  bool mirrored = false;  // r holds 1 - x, which has the shapes q and p
   int status;
   if (GammaRatio<T>::is_needed(p, q)) {
     status = GammaRatio<T>(p, q)(stream, n, r);
-  } else if (p < 1 && q < 1 && suits_johnk(p, q)) {
-    status = accept_some(stream, n, r, Johnk<T>{p, q});
+  } else if (p < 1 && q < 1 && Johnk<T>::suits(p, q)) {
+    status = draw_by_rejection(stream, n, r, Johnk<T>{p, q});
   } else if (p < 1 && q < 1) {
-    status = accept_some(stream, n, r, Switching<T>::both_low(p, q));
+    status = atkinson_whittaker(stream, n, r, p, q);
   } else if (p < 1 && q > 1) {
-    status = accept_some(stream, n, r, Switching<T>::p_low(p, q));
+    status = _Atkinson2(stream, n, r, p, q);
   } else if (p > 1 && q < 1) {
     mirrored = true;
-    status = accept_some(stream, n, r, Switching<T>::p_low(q, p));
+    status = _Atkinson2(stream, n, r, q, p);
   } else if (p > 1 && q > 1) {
-    status = accept_some(stream, n, r, Cheng<T>(p, q));
+    status = draw_by_rejection(stream, n, r, ChengBB<T>(p, q));
   } else if (p == 1) {
     mirrored = true;
-    status = power(stream, n, r, 1 / q);
+    status = by_inversion(stream, n, r, q);
   } else if (q == 1) {
-    status = power(stream, n, r, 1 / p);
-  } else {
+    status = by_inversion(stream, n, r, p);
+  } else {  // a shape is NaN
     return by_precision<T>(_kivsRngUniform, _kivdRngUniform)(method, stream, n, r, a, a + beta);
   }
   if (status < 0) return status;

@@ -121,7 +121,7 @@ class BtpeTest {
 template <class Test>
 int draw_btpe(StreamState* stream, int n, i32* r, const BtpeHat& hat, i32 ntrial, const Test& test) {
   using namespace triangle_hat;
-  return accept_some(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
+  return draw_by_rejection(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
     Regions<regions> batch(pairs, numbers, 1, {hat.share1, hat.share2, hat.share3});
     const Candidates all = batch.all(), triangle = batch[Triangle];
     const float xm = hat.xm, p1 = hat.p1, p4 = hat.p4;
@@ -176,7 +176,7 @@ void update(BinomialSetup& setup, const Binomial& law, double p) {
 int draw(StreamState* stream, int n, i32* r, const Binomial& law, const BinomialSetup& setup) {
   if (setup.regime == BinomialSetup::Inversion) {
     const int size = int(std::min<i64>(int(law.mean) + entries_from_mean, i64(law.ntrial) + 1));
-    return invert<1024>(stream, n, r, setup.table.cdf, size, recurrence(setup.table));
+    return invert<uniform_batch>(stream, n, r, setup.table.cdf, size, recurrence(setup.table));
   }
   const BtpeHat& hat = setup.hat;
   if (setup.regime == BinomialSetup::Btpe) {

@@ -5,25 +5,24 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <new>
 #include <type_traits>
 
 #include "qor/kiv_distributions.h"
 #include "qor/kiv_engines.h"
 #include "random/distributions/vector_functions.h"
+#include "random/streams/chunks.h"
 #include "support/qor_blas.h"
-#include "support/qor_core.h"
 
-// Masks the floating-point exceptions, and leaves all other settings the caller's. He gets back the control words as
-// they were, raised flags too, but no x87 flag stays raised.
+// Masks the floating-point exceptions, and leaves all other settings as they are. The caller gets the control words
+// back as they were, with the flags of MXCSR; the x87 flags are cleared.
 class MaskedExceptions {
   unsigned short x87_;
   unsigned mxcsr_ = _mm_getcsr();
 
  public:
   MaskedExceptions() {
-    constexpr unsigned x87_masks = 0x3f, mxcsr_masks = 0x1f80;
+    constexpr unsigned x87_masks = 0x3f, mxcsr_masks = _MM_MASK_MASK;  // of all six exceptions
     asm volatile("fnclex\n\tfnstcw %0" : "=m"(x87_));
     if (const unsigned short masked = x87_ | x87_masks; masked != x87_) asm volatile("fldcw %0" ::"m"(masked));
     if (const unsigned masked = mxcsr_ | mxcsr_masks; masked != mxcsr_) _mm_setcsr(masked);
@@ -56,10 +55,10 @@ class DistributionFrame : MaskedExceptions, OwnCallback {
   explicit DistributionFrame(PuxErrorCallBack callback) : OwnCallback(callback) {}
 };
 
-// The logarithm of zero: that of the smallest subnormal number.
+// What stands for the logarithm of zero: that of the smallest subnormal number, -149 ln 2 or -1074 ln 2.
 template <class T> constexpr double ln_zero = sizeof(T) == 4 ? -0x1.9d1dap+6 : -0x1.74385446d71c3p+9;
 
-// Callbacks that make it so. The second one does it for every report.
+// Error callbacks that make it a kernel's result: for a singularity, or whatever is reported.
 template <class T> i32 finite_ln_zero(PuxErrorContext* report) {
   if (report->code == PUX_STATUS_SINGULARITY) report->r1 = report->r2 = ln_zero<T>;
   return 0;
@@ -69,11 +68,11 @@ template <class T> i32 always_ln_zero(PuxErrorContext* report) {
   return 0;
 }
 
-// Uniform numbers on [a, b). Every distribution leaves at once on a negative status, as a negative count gives.
+// Uniform numbers on [a, b). A negative count is an error, so that the distribution leaves at once.
 template <class T>
 int uniform(StreamState* stream, int n, T* r, std::type_identity_t<T> a = 0, std::type_identity_t<T> b = 1) {
   if (n < 0) return KIV_ERR_BAD_ARGUMENT;
-  return by_precision<T>(_kivsRngUniform, _kivdRngUniform)(0, stream, n, r, a, b);
+  return by_precision<T>(_kivsRngUniform, _kivdRngUniform)(KIV_METHOD_DEFAULT, stream, n, r, a, b);
 }
 
 // The first and the second numbers of pairs, each as a list.
@@ -85,13 +84,14 @@ template <class T> void split(int pairs, const T* u, T* first, T* second) {
 }
 
 // The last step of most distributions: r beta + a. With KIV_ACCURATE_BIT in the method, no result is below a.
-template <class T> void scale(int n, T* r, std::type_identity_t<T> beta, std::type_identity_t<T> a, int method = 0) {
+template <class T>
+void scale(int n, T* r, std::type_identity_t<T> beta, std::type_identity_t<T> a, int method = KIV_METHOD_DEFAULT) {
   for (int i = 0; i < n; ++i) r[i] = std::fma(r[i], beta, a);
   if (!(method & KIV_ACCURATE_BIT)) return;
   for (int i = 0; i < n; ++i) r[i] = a > r[i] ? a : r[i];
 }
 
-// Calls the one of a distribution's routines that the method tells.
+// Calls a distribution's routine for the method.
 template <class Routine, std::size_t count, class... Arguments>
 int dispatch(Routine* const (&routines)[count], int method, Arguments... arguments) {
   return unsigned(method) < count ? routines[method](arguments...) : int(KIV_ERR_BAD_METHOD);
@@ -102,11 +102,7 @@ int dispatch(Routine* const (&routines)[count], int method, Arguments... argumen
 template <class Record> Record* kept_record(StreamState* stream, ChunkId id) {
   static_assert(std::is_trivially_copyable_v<Record>);
   if (void* record = __kivSearchChunk(stream, id)) return static_cast<Record*>(record);
-  void* block = qor_serv_allocate(sizeof(Record), 128);
-  if (!block) return nullptr;
-  if (__kivAddChunk(stream, id, nullptr, block, sizeof(Record)) < 0) {
-    qor_serv_deallocate(block);
-    return nullptr;
-  }
+  void* block = new_chunk_data(sizeof(Record));
+  if (add_chunk_data(stream, id, block, sizeof(Record)) < 0) return nullptr;
   return new (block) Record{};
 }

@@ -1,139 +1,130 @@
-// Gamma numbers, by rejection. The shape alpha tells which.
+// Gamma numbers, of the density x^(alpha-1) e^-x / Gamma(alpha). The shape alpha chooses the method.
 #include "random/distributions/box_muller.h"
+#include "random/distributions/chunk_records.h"
 #include "random/distributions/marsaglia_tsang.h"
 #include "random/distributions/rejection.h"
 
 namespace {
 
-// Below 0.6: a candidate follows x^(alpha-1) up to a point and falls exponentially from there on.
-template <class T> struct LowShape {
-  T alpha, rest = 1 - alpha, inverse = 1 / alpha;
+// By way of the exponential power distribution: Z = X^alpha has the density exp(-z^(1/alpha)), but for a constant. Its
+// hat is flat up to q = 1 - alpha, and falls exponentially from there on. Each pair (U1, U2) makes a candidate.
+template <class T> struct ExponentialPower {
+  T alpha, q = 1 - alpha, inverse_alpha = 1 / alpha;
 
   int operator()(int pairs, const T* u, T* accepted) const {
-    auto near_zero = [&](int n, T* x, T* test) {
+    // x = U1^(1/alpha), accepted if ln U2 + x <= 0
+    auto flat = [&](int n, T* x, T* test) {
       pux::Ln(n, test, test);
-      raise(n, x, inverse);
+      take_powers(n, x, inverse_alpha);
       for (int i = 0; i < n; ++i) test[i] += x[i];
     };
-    auto in_the_tail = [&](int n, T* x, T* test) {
-      T ln[most_pairs];
+    // With L = ln((1 - U1) / alpha), x = (q - alpha L)^(1/alpha), accepted if L + x + ln U2 <= 0
+    auto tail = [&](int n, T* x, T* test) {
+      T ln[max_pairs];
       pux::Ln(n, test, test);
-      for (int i = 0; i < n; ++i) ln[i] = (1 - x[i]) * inverse;
+      for (int i = 0; i < n; ++i) ln[i] = (1 - x[i]) * inverse_alpha;
       pux::Ln(n, ln, ln);
-      for (int i = 0; i < n; ++i) x[i] = std::fma(-alpha, ln[i], rest);
-      raise(n, x, inverse);
+      for (int i = 0; i < n; ++i) x[i] = std::fma(-alpha, ln[i], q);
+      take_powers(n, x, inverse_alpha);
       for (int i = 0; i < n; ++i) test[i] = (ln[i] + x[i]) + test[i];
     };
-    return take_either(
-        pairs, u, accepted, [this](T u1) { return u1 < rest; }, near_zero, in_the_tail);
+    auto is_flat = [this](T u1) { return u1 < q; };
+    return accept_from_two_pieces(pairs, u, accepted, is_flat, flat, tail);
   }
 };
 
-// From 0.6 up to 1: Weibull's numbers are candidates.
-template <class T> struct FromWeibull {
-  T inverse, distance;
+// Vaduva's rejection from Weibull's law, for alpha < 1. With E1 = -ln U1 and E2 = -ln U2, x = E1^(1/alpha) is accepted
+// if x <= E1 + E2 - d.
+template <class T> struct Vaduva {
+  T inverse_alpha, d;
 
-  explicit FromWeibull(T alpha) : inverse(1 / alpha) {
-    T t = alpha;
-    pux::Ln<pux::HA>(1, &t, &t);
-    t = alpha * t / (1 - alpha);
-    pux::Exp<pux::HA>(1, &t, &t);
-    distance = (1 - alpha) * t;
+  // d = (1 - alpha) alpha^(alpha / (1 - alpha))
+  explicit Vaduva(T alpha) : inverse_alpha(1 / alpha) {
+    T power = alpha;
+    pux::Ln<pux::HA>(1, &power, &power);
+    power = alpha * power / (1 - alpha);
+    pux::Exp<pux::HA>(1, &power, &power);
+    d = (1 - alpha) * power;
   }
 
   int operator()(int pairs, T* u, T* accepted) const {
-    T x[most_pairs], most[most_pairs];
+    T x[max_pairs], bound[max_pairs];
     pux::Ln(2 * pairs, u, u);
     for (int i = 0; i < pairs; ++i) {
       x[i] = -u[2 * i];
-      most[i] = -((u[2 * i] + u[2 * i + 1]) + distance);
+      bound[i] = -((u[2 * i] + u[2 * i + 1]) + d);
     }
-    raise(pairs, x, inverse);
+    take_powers(pairs, x, inverse_alpha);
     int count = 0;
-    for (int i = 0; i < pairs; ++i) add_if(most[i] >= x[i], x[i], accepted, count);
+    for (int i = 0; i < pairs; ++i) add_if(bound[i] >= x[i], x[i], accepted, count);
     return count;
   }
 };
 
-// Marsaglia and Tsang, for shapes above 1: d (1 + c x)^3 with a Gaussian x and a uniform number u to decide.
-template <class T> class FromGaussian {
-  static constexpr int most = 512;
-
-  MarsagliaTsang<T> method_;
-
-  // Turns the accepted candidates into results, and returns their number.
-  int take(int candidates, const T* x, const T* u, T* r) const {
-    T cube[most], surely[most];  // accepted, if u is below
-    for (int i = 0; i < candidates; ++i) {
-      cube[i] = method_.cube(x[i]);
-      surely[i] = method_.squeeze(x[i]);
-    }
-    int count = 0;
-    for (int i = 0; i < candidates; ++i) {
-      if (method_.accepts(x[i], u[i], cube[i], surely[i])) r[count++] = method_.value(cube[i]);
-    }
-    return count;
+// An even number of candidates (x, u) for Marsaglia and Tsang's method. Of four uniform numbers, the first and the
+// third make two Gaussian numbers x, and the others are their u.
+template <class T> int draw_candidates(StreamState* stream, int count, T* x, T* u) {
+  T numbers[2 * max_pairs], radius[max_pairs / 2], sines[max_pairs / 2], cosines[max_pairs / 2];
+  const int status = uniform(stream, 2 * count, numbers);
+  if (status < 0) return status;
+  const int groups = count / 2;
+  for (int i = 0; i < groups; ++i) {
+    radius[i] = numbers[4 * i];
+    cosines[i] = numbers[4 * i + 2] * two_pi<T>;
   }
+  box_muller(groups, radius, cosines, sines, x);
+  for (int i = 0; i < count; ++i) u[i] = numbers[2 * i + 1];
+  return status;
+}
 
-  // Draws so many candidates, an even number.
-  static int draw(StreamState* stream, int count, T* x, T* u) {
-    T numbers[2 * most], radius[most / 2], sines[most / 2], cosines[most / 2];
-    const int status = uniform(stream, 2 * count, numbers);
+// Turns the accepted candidates into results, and returns their number.
+template <class T> int accept(const MarsagliaTsang<T>& method, int candidates, const T* x, const T* u, T* r) {
+  T v[max_pairs], squeeze[max_pairs];
+  for (int i = 0; i < candidates; ++i) {
+    v[i] = method.cube(x[i]);
+    squeeze[i] = method.squeeze(x[i]);
+  }
+  int count = 0;
+  for (int i = 0; i < candidates; ++i) {
+    if (method.accepts(x[i], u[i], v[i], squeeze[i])) r[count++] = method.value(v[i]);
+  }
+  return count;
+}
+
+// Candidates come in twos. One that is left over is carried to the front of the next batch, or of the next call.
+template <class T> int marsaglia_tsang(StreamState* stream, int n, T* r, T alpha) {
+  const MarsagliaTsang<T> method(alpha);
+  auto* carry = kept_record<GammaCarry<T>>(stream, sizeof(T) == 4 ? CHUNK_SGAMMA : CHUNK_DGAMMA);
+  if (!carry) return KIV_ERR_NO_MEMORY;
+  T x[max_pairs + 1] = {carry->x}, u[max_pairs + 1] = {carry->u};
+  int carried = carry->u >= 0, status = KIV_OK;
+  carry->u = carry->none;
+  if (n <= 0) return KIV_OK;
+
+  for (int failures = 0; n > 0;) {
+    const int drawn = (std::min(n - carried, max_pairs) + 1) / 2 * 2, candidates = std::min(n, max_pairs);
+    if (drawn > 0) status = draw_candidates(stream, drawn, x + carried, u + carried);
     if (status < 0) return status;
-    const int groups = count / 2;
-    for (int i = 0; i < groups; ++i) {
-      radius[i] = numbers[4 * i];
-      cosines[i] = numbers[4 * i + 2] * two_pi<T>;
-    }
-    pux::SinCos(groups, cosines, sines, cosines);
-    radii(groups, radius);
-    for (int i = 0; i < groups; ++i) {
-      x[2 * i] = radius[i] * sines[i];
-      x[2 * i + 1] = radius[i] * cosines[i];
-    }
-    for (int i = 0; i < count; ++i) u[i] = numbers[2 * i + 1];
-    return status;
+    carried += drawn - candidates;
+    const int accepted = accept(method, candidates, x, u, r);
+    r += accepted;
+    n -= accepted;
+    x[0] = x[candidates];
+    u[0] = u[candidates];
+    failures = accepted ? 0 : failures + candidates;
+    if (failures >= max_failures) return KIV_ERR_BAD_ARGUMENT;
   }
-
-  // A candidate that was drawn and not needed yet; none if u is negative.
-  struct Kept {
-    T u = -1, x = 0;
-  };
-
- public:
-  explicit FromGaussian(T alpha) : method_(alpha) {}
-
-  int operator()(StreamState* stream, int n, T* r) const {
-    Kept* kept = kept_record<Kept>(stream, sizeof(T) == 4 ? CHUNK_SGAMMA : CHUNK_DGAMMA);
-    if (!kept) return KIV_ERR_NO_MEMORY;
-    T x[most + 1] = {kept->x}, u[most + 1] = {kept->u};
-    int left_over = kept->u >= 0, status = KIV_OK;  // it comes first
-    kept->u = -1;
-    if (n <= 0) return KIV_OK;
-
-    for (int failed = 0; n > 0;) {
-      const int drawn = (std::min(n - left_over, most) + 1) / 2 * 2, candidates = std::min(n, most);
-      if (drawn > 0) status = draw(stream, drawn, x + left_over, u + left_over);
-      if (status < 0) return status;
-      left_over += drawn - candidates;
-      const int accepted = take(candidates, x, u, r);
-      r += accepted;
-      n -= accepted;
-      x[0] = x[candidates];
-      u[0] = u[candidates];
-      failed = accepted ? 0 : failed + candidates;
-      if (failed >= patience) return KIV_ERR_BAD_ARGUMENT;
-    }
-    if (left_over) *kept = {u[0], x[0]};
-    return status;
-  }
-};
+  if (carried) *carry = {.u = u[0], .x = x[0]};
+  return status;
+}
 
 template <class T> int standard_gamma(StreamState* stream, int n, T* r, T alpha) {
-  if (alpha > 1) return FromGaussian<T>(alpha)(stream, n, r);
-  if (alpha == 1) return by_precision<T>(_kivsRngExponential, _kivdRngExponential)(0, stream, n, r, 0, 1);
-  if (alpha >= T(0.6)) return accept_some(stream, n, r, FromWeibull<T>(alpha));
-  return accept_some(stream, n, r, LowShape<T>{alpha});
+  constexpr T least_vaduva_shape = T(0.6);  // towards 1, ever fewer of Weibull's candidates fail
+  constexpr auto exponential = by_precision<T>(_kivsRngExponential, _kivdRngExponential);
+  if (alpha > 1) return marsaglia_tsang(stream, n, r, alpha);
+  if (alpha == 1) return exponential(KIV_METHOD_DEFAULT, stream, n, r, 0, 1);
+  if (alpha >= least_vaduva_shape) return draw_by_rejection(stream, n, r, Vaduva<T>(alpha));
+  return draw_by_rejection(stream, n, r, ExponentialPower<T>{alpha});
 }
 
 template <class T> int gamma(int method, StreamState* stream, int n, T* r, T alpha, T a, T beta) {

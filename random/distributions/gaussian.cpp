@@ -1,100 +1,100 @@
-// Gaussian numbers.
+// Gaussian numbers: by Box and Muller's transform, or by the inverse distribution function.
+#include <cstring>
+
 #include "random/distributions/box_muller.h"
+#include "random/distributions/chunk_records.h"
 
 namespace {
 
-// Keeps results finite. At the end of its range the inverse error function gives what it gives next to it.
+// The error callback, which keeps results finite. At -1 and 1 the inverse error function gives what it gives next to
+// them: at 1 - 2^-24, or 1 - 2^-53.
 template <class T> i32 finite_result(PuxErrorContext* report) {
-  constexpr double most = sizeof(T) == 4 ? 0x1.ea8f96p+1 : 0x1.7744f8f74e94ap+2;
-  if (report->code == PUX_STATUS_SINGULARITY && std::strcmp(report->func_name + 2, "Ln") == 0)
-    return finite_ln_zero<T>(report);
+  constexpr double largest_erfinv = sizeof(T) == 4 ? 0x1.ea8f96p+1 : 0x1.7744f8f74e94ap+2;
+  const bool is_logarithm = std::strcmp(report->func_name, sizeof(T) == 4 ? "vsLn" : "vdLn") == 0;
+  if (report->code == PUX_STATUS_SINGULARITY && is_logarithm) return finite_ln_zero<T>(report);
   if (report->code == PUX_STATUS_SINGULARITY || report->code == PUX_STATUS_DOMAIN)
-    report->r1 = report->r2 = report->a1 < 0 ? -most : most;
+    report->r1 = report->r2 = report->a1 < 0 ? -largest_erfinv : largest_erfinv;
   return 0;
 }
 
-template <class T> int box_muller(StreamState* stream, int n, T* r, T a, T sigma) {
-  constexpr int most = 1024;
-  T u[2 * most], x[most], y[most];
+// Only the sine's number of each pair.
+template <class T> int _vRngGaussianBoxMuller(StreamState* stream, int n, T* r, T a, T sigma) {
+  constexpr int batch = 1024;
+  T u[2 * batch], radius[batch], sines[batch];
   int status = KIV_OK;
   for (int count; n > 0; n -= count, r += count) {
-    count = std::min(n, most);
+    count = std::min(n, batch);
     status = uniform(stream, 2 * count, u);
     if (status < 0) return status;
-    split(count, u, x, y);
-    for (int i = 0; i < count; ++i) y[i] *= two_pi<T>;
-    pux::Sin(count, y, y);
-    radii(count, x);
-    for (int i = 0; i < count; ++i) r[i] = std::fma(sigma * x[i], y[i], a);
+    split(count, u, radius, sines);
+    for (int i = 0; i < count; ++i) sines[i] *= two_pi<T>;
+    pux::Sin(count, sines, sines);
+    radii(count, radius);
+    for (int i = 0; i < count; ++i) r[i] = std::fma(sigma * radius[i], sines[i], a);
   }
   return status;
 }
 
-constexpr int most_pairs = 512;
-
-// Turns pairs of uniform numbers into pairs of Gaussian ones.
-template <class T> void transform_pairs(int pairs, T* r) {
-  T x[most_pairs], sines[most_pairs], cosines[most_pairs];
-  split(pairs, r, x, cosines);
-  for (int i = 0; i < pairs; ++i) cosines[i] *= two_pi<T>;
-  pux::SinCos(pairs, cosines, sines, cosines);
-  radii(pairs, x);
-  for (int i = 0; i < pairs; ++i) {
-    r[2 * i] = x[i] * sines[i];
-    r[2 * i + 1] = x[i] * cosines[i];
-  }
-}
-
-// A pair of uniform numbers whose first Gaussian number was delivered and the second not. None: -1.
-template <class T> struct KeptPair {
-  T u[2] = {-1, -1};
-};
+enum class Half { Sine, Cosine };
 
 // One of a pair's two Gaussian numbers. The kernels for a sine or a cosine alone round otherwise than that for both.
-template <class T> T half_of(KeptPair<T> pair, void sine_or_cosine(int, const T*, T*)) {
-  T radius = pair.u[0], factor = pair.u[1] * two_pi<T>;
-  sine_or_cosine(1, &factor, &factor);
+template <class T> T half_of(BoxMullerPair<T> pair, Half half) {
+  T radius = pair.u1, factor = pair.u2 * two_pi<T>;
+  if (half == Half::Sine) {
+    pux::Sin(1, &factor, &factor);
+  } else {
+    pux::Cos(1, &factor, &factor);
+  }
   radii(1, &radius);
   return radius * factor;
 }
 
-template <class T> int box_muller_both(StreamState* stream, int n, T* r, T a, T sigma) {
-  auto* kept = kept_record<KeptPair<T>>(stream, sizeof(T) == 4 ? CHUNK_SGAUSSIAN : CHUNK_DGAUSSIAN);
+// Both numbers of each pair. A pair that the call's end cuts stays with the stream.
+template <class T> int _vRngGaussianBoxMuller2(StreamState* stream, int n, T* r, T a, T sigma) {
+  auto* kept = kept_record<BoxMullerPair<T>>(stream, sizeof(T) == 4 ? CHUNK_SGAUSSIAN : CHUNK_DGAUSSIAN);
   if (!kept) return KIV_ERR_NO_MEMORY;
   if (n <= 0) return KIV_OK;
 
   int done = 0, status = KIV_OK;
-  if (kept->u[0] != -1) r[done++] = half_of(*kept, pux::Cos);
+  if (kept->u1 != kept->none) r[done++] = half_of(*kept, Half::Cosine);
   while (n - done > 1) {
-    const int pairs = std::min((n - done) / 2, most_pairs);
+    constexpr int batch = 512;
+    T u[batch], angles[batch], sines[batch];
+    const int pairs = std::min((n - done) / 2, batch);
     status = uniform(stream, 2 * pairs, r + done);
     if (status < 0) return status;
-    transform_pairs(pairs, r + done);
+    split(pairs, r + done, u, angles);
+    for (int i = 0; i < pairs; ++i) angles[i] *= two_pi<T>;
+    box_muller(pairs, u, angles, sines, r + done);
     done += 2 * pairs;
   }
-  KeptPair<T> last;
+  BoxMullerPair<T> cut;
   if (done < n) {
-    status = uniform(stream, 2, last.u);
+    T u[2];
+    status = uniform(stream, 2, u);
     if (status < 0) return status;
-    r[done] = half_of(last, pux::Sin);
+    cut = {u[0], u[1]};
+    r[done] = half_of(cut, Half::Sine);
   }
-  *kept = last;
+  *kept = cut;
   scale(n, r, sigma, a);
   return status;
 }
 
-template <class T> int inverse(StreamState* stream, int n, T* r, T a, T sigma) {
+// a + sigma sqrt(2) erfinv(U), with U on [-1, 1).
+template <class T> int _vRngGaussianICDF(StreamState* stream, int n, T* r, T a, T sigma) {
   const int status = uniform(stream, n, r, -1, 1);
   if (status < 0) return status;
   pux::ErfInv(n, r, r);
-  scale(n, r, sigma * T(1.4142135623730951), a);
+  scale(n, r, sigma * std::numbers::sqrt2_v<T>, a);
   return status;
 }
 
 template <class T> int gaussian(int method, StreamState* stream, int n, T* r, T a, T sigma) {
-  static constexpr decltype(&box_muller<T>) methods[] = {box_muller<T>, box_muller_both<T>, inverse<T>};
+  using Method = int(StreamState*, int, T*, T, T);
+  static constexpr Method* Dispatch[] = {_vRngGaussianBoxMuller, _vRngGaussianBoxMuller2, _vRngGaussianICDF};
   DistributionFrame frame(finite_result<T>);
-  return dispatch(methods, method, stream, n, r, a, sigma);
+  return dispatch(Dispatch, method, stream, n, r, a, sigma);
 }
 
 }  // namespace

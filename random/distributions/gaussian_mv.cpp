@@ -12,10 +12,11 @@ int gaussian_mv(int method, StreamState* stream, int n, T* r, int dimen, int mst
   const int status = gaussian(method, stream, int(count), r, 0, 1);
   if (status < 0) return status;
 
+  constexpr int largest_small_dimen = 10;  // up to it, the core library has a multiply that needs no look-up
   const T one = 1;
   if (mstorage == MatrixFull) {  // by rows, so by columns it's the upper triangle of the transposed matrix
-    auto* multiply = dimen <= 10 ? by_precision<T>(qor_blas_xstrmm_4pux, qor_blas_xdtrmm_4pux)
-                                 : by_precision<T>(qor_blas4pux_strmm, qor_blas4pux_dtrmm);
+    auto* multiply = dimen <= largest_small_dimen ? by_precision<T>(qor_blas_xstrmm_4pux, qor_blas_xdtrmm_4pux)
+                                                  : by_precision<T>(qor_blas4pux_strmm, qor_blas4pux_dtrmm);
     multiply("L", "U", "T", "N", &dimen, &n, &one, t, &dimen, r, &dimen);
   } else if (mstorage == MatrixPacked) {
     by_precision<T>(qor_blas4pux_sptrmm, qor_blas4pux_dptrmm)("L", "L", "N", "N", &dimen, &n, &one, t, r, &dimen);

@@ -12,7 +12,7 @@ int _kiviRngGeometric(int, StreamState* stream, int n, i32* r, double p) {
   const double ln_failure = __kivdLn(1 - p);
   DistributionFrame frame(always_ln_zero<float>);
   const float scale = float(1 / ln_failure);
-  return draw_uniform<float, 1024>(stream, n, [&r, scale](int count, float* u) {
+  return draw_uniform<float>(stream, n, [&r, scale](int count, float* u) {
     pux::Ln(count, u, u);
     for (int i = 0; i < count; ++i) r[i] = round_down(scale * u[i]);
     r += count;

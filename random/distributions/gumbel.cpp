@@ -5,7 +5,7 @@ namespace {
 
 template <class T> int gumbel(StreamState* stream, int n, T* r, T a, T beta) {
   DistributionFrame frame(always_ln_zero<T>);
-  const int status = by_precision<T>(_kivsRngExponential, _kivdRngExponential)(0, stream, n, r, 0, 1);
+  const int status = by_precision<T>(_kivsRngExponential, _kivdRngExponential)(KIV_METHOD_DEFAULT, stream, n, r, 0, 1);
   if (status < 0) return status;
   pux::Ln(n, r, r);
   scale(n, r, beta, a);

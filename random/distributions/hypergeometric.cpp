@@ -4,6 +4,7 @@
 
 #include "log_factorial_tables.h"
 #include "random/distributions/acceptance.h"
+#include "support/qor_core.h"
 
 namespace {
 
@@ -29,11 +30,11 @@ struct Reduced {
 };
 
 // Stirling's series: ln k! = (k + 1/2) ln k - k + ln sqrt(2 pi) + 1 / (12 k) - 1 / (360 k^3).
-constexpr i64 least_stirling_count = std::size(log_factorials);
+constexpr i64 least_stirling_count = std::size(dbLogFact);
 constexpr double ln_sqrt_2pi = 0.9189385332, stirling_1 = 1. / 12, stirling_3 = 1. / 360;
 
 double ln_factorial(i64 k) {
-  if (k < least_stirling_count) return log_factorials[k];
+  if (k < least_stirling_count) return dbLogFact[k];
   const double x = double(k);
   return (x + 0.5) * __kivdLn(x) - x + ln_sqrt_2pi + stirling_1 / x - stirling_3 / (x * x * x);
 }
@@ -69,7 +70,6 @@ void set_up(HypergeometricTableSetup& setup, const Reduced& law) {
   pux::Exp<pux::HA>(1, &f, &f);
 
   double* const table = setup.table();
-  std::fill_n(table, law.upper + 1, 0);
   table[0] = f;
   i64 count = 1;
   for (; count <= law.mode; ++count) {
@@ -90,7 +90,7 @@ void set_up(HypergeometricTableSetup& setup, const Reduced& law) {
 // The table serves this call even if the stream couldn't take it.
 int draw(StreamState* stream, int n, i32* r, HypergeometricTableSetup& setup, const Reduced&, int attach_status) {
   if (n <= 0) return attach_status;
-  return invert<2048>(stream, n, r, setup.table(), int(setup.count), [](double, int) { return 0.; });
+  return invert<inversion_batch>(stream, n, r, setup.table(), int(setup.count), [](double, int) { return 0.; });
 }
 
 // The law's parameters as H2PE computes with them.
@@ -220,7 +220,7 @@ int draw(StreamState* stream, int n, i32* r, const HypergeometricH2peSetup& hat,
   if (attach_status < 0) return attach_status;
   enum Region { Rectangle, LeftTail, RightTail, regions };
   const SinglePrecision single(law);
-  return accept_some<max_candidates>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
+  return draw_by_rejection<max_candidates>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
     Regions<regions> batch(pairs, numbers, hat.p3, {hat.p1, hat.p2});
     const Candidates rectangle = batch[Rectangle];
     const float xl = hat.xl, upper = float(law.upper);
@@ -247,7 +247,7 @@ int draw_with_setup(StreamState* stream, int n, i32* r, const HypergeometricKeys
       return draw(stream, n, r, *static_cast<Setup*>(kept), law, KIV_OK);
     __kivDeleteChunksById(stream, CHUNK_HYPERGEOMETRIC);
   }
-  void* const block = qor_serv_allocate(bytes, 128);
+  void* const block = new_chunk_data(bytes);
   if (!block) return KIV_ERR_NO_MEMORY;
   Setup& setup = *new (block) Setup{};
   setup.keys = keys;

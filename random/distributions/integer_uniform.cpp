@@ -6,5 +6,5 @@ int _kiviRngUniform(int, StreamState* stream, int n, i32* r, i32 a, i32 b) {
     for (int i = 0; i < count; ++i) r[i] = i32(std::floor(x[i]));
     r += count;
   };
-  return draw_uniform<double, 1024>(stream, n, take, a, b);
+  return draw_uniform<double>(stream, n, take, a, b);
 }

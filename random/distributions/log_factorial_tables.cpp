@@ -3,5 +3,5 @@
 
 int main() {
   Real::set_default_prec(200);
-  column("log_factorials", 16, [](int k) { return lngamma(Real(k + 1)); });
+  column("dbLogFact", 16, [](int k) { return lngamma(Real(k + 1)); });
 }

@@ -3,7 +3,7 @@
 
 namespace {
 
-// Here an overflow is the caller's to handle: his own callback gets it.
+// Here an overflow is the caller's to handle: it goes to the thread's own callback.
 template <class T> int lognormal(int method, StreamState* stream, int n, T* r, T a, T sigma, T b, T beta) {
   const int source = method == LognormalBoxMuller2 ? GaussianBoxMuller2 : GaussianInverse;
   const int status = by_precision<T>(_kivsRngGaussian, _kivdRngGaussian)(source, stream, n, r, a, sigma);

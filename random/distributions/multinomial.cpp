@@ -1,46 +1,54 @@
 // Vectors of k counts: how many of so many trials gave each outcome, which have the chances p.
+#include <numeric>
+
 #include "random/distributions/whole_numbers.h"
+#include "support/resources.h"
 
 namespace {
 
 bool are_chances(int k, const double* p) {
+  constexpr double least_sum = 0.999, largest_sum = 1.001;  // chances that were rounded to a few digits pass
   double sum = 0;
   for (int i = 0; i < k; ++i) {
     if (!(p[i] >= 0)) return false;
     sum += p[i];
   }
-  return k > 0 && 0.999 <= sum && sum <= 1.001;
+  return k > 0 && least_sum <= sum && sum <= largest_sum;
 }
 
-// Draws the outcomes of single trials. One has the first outcome up to which the chances, summed up, reach its uniform
-// number. What lies outside goes to the first or the last outcome with any chance.
-class Trials {
-  const double* cdf_;
-  Guide guide_;
-  i64 last_;
+// The outcome of a single trial: the first one up to which the chances, summed up, reach its uniform number. What lies
+// outside goes to the first or the last outcome with any chance.
+class Outcomes {
+  GuideTable guide_;
+  i64 sum_bits_;  // positive doubles are ordered as their bits are
 
  public:
-  Trials(const double* cdf, int k) : cdf_(cdf), guide_(cdf, k), last_(std::bit_cast<i64>(cdf[k - 1])) {}
+  Outcomes(const double* cdf, int k) : guide_(cdf, k), sum_bits_(std::bit_cast<i64>(cdf[k - 1])) {}
 
-  int add(StreamState* stream, int trials, i32* counts) const {
-    return draw_uniform<double, 1024>(stream, trials, [this, counts](int count, const double* u) {
-      for (int i = 0; i < count; ++i) {
-        const i64 bits = std::min(std::max<i64>(std::bit_cast<i64>(u[i]), 1), last_);
-        ++counts[guide_.find(std::bit_cast<double>(bits - 1))];  // the table's entry may be equal to the number
-      }
-    });
+  // An entry reaches u if it is above the double before u.
+  int of(double u) const {
+    const i64 bits = std::min(std::max<i64>(std::bit_cast<i64>(u), 1), sum_bits_);
+    return guide_.find(std::bit_cast<double>(bits - 1));
   }
 };
 
-// Independent Poisson counts, anew if they are too many, and single trials for what is missing.
-int from_poisson(StreamState* stream, i32 trials, i32* counts, int k, const double* means, const Trials& single) {
-  constexpr int patience = 1 << 20;  // at worst they succeed once in 32,000 times
-  for (int i = 0; i < patience; ++i) {
-    const int status = _kiviRngPoissonV(0, stream, k, counts, means);
+// Adds single trials to the counts.
+int viRngMultinomialNaiveAdd(StreamState* stream, i32* counts, int trials, const Outcomes& outcomes) {
+  return draw_uniform<double>(stream, trials, [&outcomes, counts](int count, const double* u) {
+    for (int i = 0; i < count; ++i) ++counts[outcomes.of(u[i])];
+  });
+}
+
+// Brown and Bromberg's two stages: independent Poisson counts, anew if they are too many, and single trials for what is
+// missing.
+int from_poisson(StreamState* stream, i32 trials, i32* counts, int k, const double* means, const Outcomes& outcomes) {
+  constexpr int max_draws = 1 << 20;  // at worst they succeed once in 32,000 times
+  for (int i = 0; i < max_draws; ++i) {
+    const int status = _kiviRngPoissonV(KIV_METHOD_DEFAULT, stream, k, counts, means);
     if (status < 0) return status;
     i64 missing = trials;
     for (int j = 0; j < k; ++j) missing -= counts[j];
-    if (missing >= 0) return single.add(stream, int(missing), counts);
+    if (missing >= 0) return viRngMultinomialNaiveAdd(stream, counts, int(missing), outcomes);
   }
   return KIV_ERR_BAD_ARGUMENT;
 }
@@ -53,10 +61,10 @@ double square_root(double x) {
 // The counts' means are this factor times the chances. It keeps their total mostly below the number of trials, if the
 // chances' sum is 1. A larger sum makes redraws frequent: where they would hardly end, it is divided out.
 double poisson_factor(i32 trials, i32 k, double sum) {
-  constexpr double most_deviations = 4;  // by which the total's mean may exceed the trials
+  constexpr double max_deviations = 4;  // by which the total's mean may exceed the trials
   const double root = square_root(trials);
   const double lambda = root >= k ? trials - k : trials - (root + square_root(k - root));
-  return lambda * sum > trials + most_deviations * root ? lambda / sum : lambda;
+  return lambda * sum > trials + max_deviations * root ? lambda / sum : lambda;
 }
 
 }  // namespace
@@ -73,22 +81,25 @@ int _kiviRngMultinomial(int, StreamState* stream, int n, i32* r, i32 ntrial, i32
     std::fill_n(r, size, ntrial);
     return KIV_OK;
   }
-  auto* means = static_cast<double*>(qor_serv_allocate(2 * sizeof(double) * k, 128));
-  if (!means) return KIV_ERR_NO_MEMORY;
-  double* cdf = means + k;
-  double sum = 0;
-  for (int i = 0; i < k; ++i) cdf[i] = sum += p[i];
-  const double lambda = poisson_factor(ntrial, k, sum);
+  const Scratch scratch(2 * sizeof(double) * k);
+  if (!scratch) return KIV_ERR_NO_MEMORY;
+  double *const means = scratch.as<double>(), *const cdf = means + k;
+  std::partial_sum(p, p + k, cdf);
+  const double lambda = poisson_factor(ntrial, k, cdf[k - 1]);
   for (int i = 0; i < k; ++i) means[i] = lambda * p[i];
-  const Trials single(cdf, k);
-  const bool few_trials = ntrial < 17 && k >= 16 * ntrial;
+  const Outcomes outcomes(cdf, k);
+
+  // Where the outcomes far outnumber a few trials, a Poisson count for each would be wasted.
+  constexpr int few_trials = 16, outcomes_per_trial = 16;
+  const bool all_single = ntrial <= few_trials && k >= outcomes_per_trial * ntrial;
   int status = KIV_OK;
   for (i32* row = r; row < r + size && status >= 0; row += k) {
-    if (few_trials)
-      status = single.add(stream, ntrial, std::fill_n(row, k, 0) - k);
-    else
-      status = from_poisson(stream, ntrial, row, k, means, single);
+    if (all_single) {
+      std::fill_n(row, k, 0);
+      status = viRngMultinomialNaiveAdd(stream, row, ntrial, outcomes);
+    } else {
+      status = from_poisson(stream, ntrial, row, k, means, outcomes);
+    }
   }
-  qor_serv_deallocate(means);
   return status;
 }

@@ -213,7 +213,7 @@ template <class T> void place_tail(Candidates list, const typename NegbinomialHa
 template <class T, class Test>
 int draw_from_hat(StreamState* stream, int n, i32* r, const NegbinomialHat<T>& hat, const Test& test) {
   const T* const cum = hat.region_cum;
-  return accept_some<max_candidates>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
+  return draw_by_rejection<max_candidates>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
     Regions<regions> batch(pairs, numbers, 1, {cum[0], cum[1], cum[2], cum[3]});
     const Candidates all = batch.all();
     float squeeze[max_candidates];
@@ -239,8 +239,8 @@ int by_gamma_mixture(StreamState* stream, int n, i32* r, const NegativeBinomial&
   int status = KIV_OK;
   for (int i = 0; i < n && status >= 0; ++i) {
     double mean;
-    status = _kivdRngGamma(0, stream, 1, &mean, law.a, 0, law.q / law.p);
-    if (status >= 0) status = _kiviRngPoissonV(0, stream, 1, r + i, &mean);
+    status = _kivdRngGamma(KIV_METHOD_DEFAULT, stream, 1, &mean, law.a, 0, law.q / law.p);
+    if (status >= 0) status = _kiviRngPoissonV(KIV_METHOD_DEFAULT, stream, 1, r + i, &mean);
   }
   return status;
 }
@@ -277,7 +277,7 @@ int by_inversion(StreamState* stream, int n, i32* r, const NegativeBinomial& law
   double limits[std::extent_v<decltype(setup.cdf)>];
   std::copy_n(setup.cdf, size, limits);
   for (int k = 0; k < mode; ++k) limits[k] = std::bit_cast<double>(std::bit_cast<u64>(limits[k]) + 1);
-  return invert<2048>(stream, n, r, limits, size, next);
+  return invert<inversion_batch>(stream, n, r, limits, size, next);
 }
 
 }  // namespace

@@ -87,7 +87,7 @@ void test_by_stirling(const PtpeHat& hat, Candidates list) {
 // test(list) judges the candidates outside the triangle.
 template <class Test> int draw_ptpe(StreamState* stream, int n, i32* r, const PtpeHat& hat, const Test& test) {
   using namespace triangle_hat;
-  return accept_some<max_candidates>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
+  return draw_by_rejection<max_candidates>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
     Regions<regions> batch(pairs, numbers, hat.p4, {hat.p1, hat.p2, hat.p3});
     const Candidates triangle = batch[Triangle];
     const float xm = hat.xm, p1 = hat.p1;
@@ -125,7 +125,7 @@ int by_inversion(StreamState* stream, int n, i32* r, double lambda, PoissonSetup
     pux::Exp<pux::HA>(1, &f0, &f0);
     accumulate(f0, size, setup.cdf, next);
   }
-  return invert<2048>(stream, n, r, setup.cdf, size, next);
+  return invert<inversion_batch>(stream, n, r, setup.cdf, size, next);
 }
 
 int _viRngPoissonPtpe(StreamState* stream, int n, i32* r, double lambda) {
@@ -139,7 +139,7 @@ int _viRngPoissonPtpe(StreamState* stream, int n, i32* r, double lambda) {
 }  // namespace
 
 int _kiviRngPoisson(int method, StreamState* stream, int n, i32* r, double lambda) {
-  static constexpr decltype(&_viRngPoissonPtpe) Dispatch[] = {_viRngPoissonPtpe, poisson_normal};
+  static constexpr decltype(&_viRngPoissonPtpe) Dispatch[] = {_viRngPoissonPtpe, _viRngPoissonPoisNorm};
   if (!(0 <= lambda && lambda < 0x1p31)) return KIV_ERR_BAD_ARGUMENT;
   MaskedExceptions masked;
   return dispatch(Dispatch, method, stream, n, r, lambda);

@@ -3,4 +3,4 @@
 #include "qor/kiv_types.h"
 
 // One result of each Gaussian number; of each uniform one, if the mean is below 1.
-int poisson_normal(StreamState* stream, int n, i32* r, double mean);
+int _viRngPoissonPoisNorm(StreamState* stream, int n, i32* r, double lambda);

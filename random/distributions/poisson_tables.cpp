@@ -3,6 +3,7 @@
 // Poisson's law at k - 1, so the polynomial is fitted to those points, by least squares.
 #include <vector>
 
+#include "poisson_columns.h"
 #include "tables.h"
 
 namespace {
@@ -24,6 +25,7 @@ Real quantile(const Real& p) {
   return g;
 }
 
+// The points for some means, at Chebyshev's nodes in t, but for the tails beyond a chance of 10^-8.
 std::vector<Point> boundaries(int exponent) {
   constexpr int means = 8;
   std::vector<Point> points;
@@ -44,7 +46,7 @@ std::vector<Point> boundaries(int exponent) {
   return points;
 }
 
-// Solves a x = b, for symmetric positive a.
+// Solves a x = b for a positive definite a, by Gaussian elimination.
 std::vector<Real> solve(std::vector<std::vector<Real>> a, std::vector<Real> b) {
   const int n = int(b.size());
   for (int k = 0; k < n; ++k)
@@ -66,7 +68,7 @@ struct Fit {
   std::vector<Real> a, cubics;
 };
 Fit fit(int exponent) {
-  constexpr int unknowns = 18;
+  constexpr int unknowns = 2 + 4 * cubic_terms;
   std::vector<std::vector<Real>> squares(unknowns, std::vector<Real>(unknowns, 0));
   std::vector<Real> products(unknowns, 0);
   for (const Point& point : boundaries(exponent)) {
@@ -87,8 +89,8 @@ Fit fit(int exponent) {
 }
 
 // Some rows are fixed: streams give the same numbers for ever.
-using VaryingRow = std::array<Real, 20>;
-VaryingRow varying_mean(int row) {
+using VaryingRow = std::array<Real, varying_mean::columns>;
+VaryingRow cubic_by_cubic(int row) {
   if (row == 0)
     return {-0.7784668838132114,   0.029461530258082718,   -0.06517070906207373,  0.0036449873888969348,
             1.6205362989562542,    -0.46699528871421164,   0.23304269836518293,   -0.07922767895873659,
@@ -101,35 +103,34 @@ VaryingRow varying_mean(int row) {
             0.002602982430281976,    -0.0012642155551007208, 0.0007377041225481468,   -0.00023747939979468704,
             -3.3877954800581138e-06, 3.236273696915761e-06,  -2.3774000988498714e-06, 8.427346735918449e-07,
             1.4165228888894677e-08,  -2.051381250582095e-08, 1.846774334608631e-08,   -7.1325556949986906e-09};
-  if (row == 17)
-    return {-0.6666820010897254,
-            0,
-            -0.0007703976275531421,
-            0,
-            1.0000018477147035,
-            0,
-            0,
-            0,
-            0.0005292644082678417,
-            0,
-            0,
-            0,
-            -2.9979684774583143e-07,
-            0,
-            0,
-            0,
-            2.0756382616430046e-10,
-            0,
-            0,
-            0};
-  const Fit f = fit(row - 4);
+  if (row == 17) {  // no t counts here
+    VaryingRow values;
+    values.fill(0);
+    values[varying_mean::a_column] = -0.6666820010897254;
+    values[varying_mean::b_column] = -0.0007703976275531421;
+    const double constants[] = {1.0000018477147035, 0.0005292644082678417, -2.9979684774583143e-07,
+                                2.0756382616430046e-10};
+    for (int i = 0; i < varying_mean::cubics; ++i) values[varying_mean::c_column + i * cubic_terms] = constants[i];
+    return values;
+  }
+  const Fit f = fit(row + varying_mean::least_exponent);
   VaryingRow values = {f.a[0], f.a[1], 0, 0};
-  std::copy(f.cubics.begin(), f.cubics.end(), values.begin() + 4);
+  std::copy(f.cubics.begin(), f.cubics.end(), values.begin() + varying_mean::c_column);
   return values;
 }
 
-using CommonRow = std::array<Real, 23>;
-CommonRow common_mean(int row) {
+VaryingRow varying_row(int row) {
+  using namespace varying_mean;
+  const VaryingRow given = cubic_by_cubic(row);
+  VaryingRow values = given;
+  for (int cubic = 0; cubic < cubics; ++cubic)
+    for (int power = 0; power < cubic_terms; ++power)
+      values[c_column + power * cubics + cubic] = given[c_column + cubic * cubic_terms + power];
+  return values;
+}
+
+using CommonRow = std::array<Real, common_mean::columns>;
+CommonRow common_row(int row) {
   if (row == 0)
     return {0.3143729428652824,      1.015123349264915,       -0.006246652997537985,  0.9711065623988068,
             0.5117157189089607,      -0.11711961214564409,    0.028472158793336155,   1.0171848839992388,
@@ -147,9 +148,9 @@ CommonRow common_mean(int row) {
   const Fit f = fit(row);
   const Real mean = exp2(Real(row));
   CommonRow values = {mean + f.a[0], mean + f.a[1], 0};
-  auto root = closest<3>([](const Real& t) { return sqrt(1 + t); }, 0, 1, 0);
-  for (int i = 0; i < 4; ++i) values[3 + i] = sqrt(mean) * root[3 - i];
-  std::copy(f.cubics.begin(), f.cubics.end(), values.begin() + 7);
+  auto root = minimax<3>([](const Real& t) { return sqrt(1 + t); }, 0, 1, 0);
+  for (int i = 0; i < cubic_terms; ++i) values[common_mean::c_column + i] = sqrt(mean) * root[3 - i];
+  std::copy(f.cubics.begin(), f.cubics.end(), values.begin() + common_mean::c_column + cubic_terms);
   return values;
 }
 
@@ -157,6 +158,6 @@ CommonRow common_mean(int row) {
 
 int main() {
   Real::set_default_prec(200);
-  columns("varying_mean", 18, varying_mean);
-  columns("common_mean", 7, common_mean);
+  columns("iPoissvC", varying_mean::rows, varying_row);
+  columns("iPoissC", common_mean::rows, common_row);
 }

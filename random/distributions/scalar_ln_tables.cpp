@@ -11,6 +11,6 @@ static Row<double> minus_ln(int j) {
 
 int main() {
   Real::set_default_prec(256);
-  column("inverse_table", 65, inverse);
-  rows("ln_table", 65, minus_ln);
+  column("B_Tbl", 65, inverse);
+  rows("T_Tbl", 65, minus_ln);
 }

@@ -5,20 +5,21 @@
 namespace {
 
 // MCG59's words have 59 bits, of which the upper 32 are good.
-constexpr int most_halves = 2048;
+constexpr int mcg59_batch = 2048;
 int upper_halves(int method, StreamState* stream, int n, u32* r) {
-  u64 words[most_halves];
+  u64 words[mcg59_batch];
   const int status = _kiviRngUniformBits(method, stream, n, reinterpret_cast<u32*>(words));
   if (status < 0) return status;
-  for (int i = 0; i < n; ++i) r[i] = u32(words[i] >> 27);
+  for (int i = 0; i < n; ++i) r[i] = u32(words[i] >> (59 - 32));
   return status;
 }
 
-template <class Draw> int in_portions(StreamState* stream, i64 n, u32* r, int most, const Draw& draw) {
+// A count that no int holds, or no buffer, goes to the generator in portions.
+template <class Draw> int in_portions(StreamState* stream, i64 n, u32* r, int portion, const Draw& draw) {
   int status, count;
   do {
-    count = int(std::clamp<i64>(n, 0, most));
-    status = draw(0, stream, count, r);
+    count = int(std::clamp<i64>(n, 0, portion));
+    status = draw(KIV_METHOD_DEFAULT, stream, count, r);
     if (status < 0) return status;
     n -= count;
     r += count;
@@ -29,10 +30,9 @@ template <class Draw> int in_portions(StreamState* stream, i64 n, u32* r, int mo
 int random_words(StreamState* stream, i64 n, u32* r) {
   i32 family, member;
   __kivGetBrngBaseOffset(stream->brng_id, &family, &member);
-  constexpr auto family_of = [](BrngId id) { return i32(id >> 20) - 1; };
   switch (family) {
     case family_of(BRNG_MCG59):
-      return in_portions(stream, n, r, most_halves, upper_halves);
+      return in_portions(stream, n, r, mcg59_batch, upper_halves);
     case family_of(BRNG_MT19937):
     case family_of(BRNG_MT2203):
     case family_of(BRNG_SFMT19937):

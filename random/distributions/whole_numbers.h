@@ -8,14 +8,17 @@
 // The largest number of type T that fits a result. It stands for all above it.
 template <class T> constexpr T largest_result = sizeof(T) == 4 ? 0x1.fffffep30 : INT32_MAX;
 
-// Draws uniform numbers on [a, b), at most so many at once, and hands them to take(count, u).
-template <class T, int most, class Take>
+// How many uniform numbers are drawn at once. Only the callback of an abstract stream can tell.
+constexpr int uniform_batch = 1024, inversion_batch = 2048;
+
+// Draws uniform numbers on [a, b), a batch at a time, and hands them to take(count, u).
+template <class T, int batch = uniform_batch, class Take>
 int draw_uniform(StreamState* stream, int n, const Take& take, std::type_identity_t<T> a = 0,
                  std::type_identity_t<T> b = 1) {
-  T u[most];
+  T u[batch];
   int status = KIV_OK;
   for (int count; n > 0; n -= count) {
-    count = std::min(n, most);
+    count = std::min(n, batch);
     status = uniform(stream, count, u, a, b);
     if (status < 0) return status;
     take(count, u);
@@ -27,17 +30,19 @@ int draw_uniform(StreamState* stream, int n, const Take& take, std::type_identit
 template <class Next> void accumulate(double f, int size, double* cdf, const Next& next) {
   double sum = 0;
   for (int k = 0; k < size; ++k) {
-    cdf[k] = sum += f;
+    sum += f;
+    cdf[k] = sum;
     f = next(f, k + 1);
   }
 }
 
-// Finds uniform numbers in a table of a distribution function: the least k with cdf[k] above u, or the table's size.
-class Guide {
-  static constexpr int most = 256;  // parts of the unit interval
+// Chen and Asau's guide table. It finds uniform numbers in a table of a distribution function: the least k with cdf[k]
+// above u, or the table's size. For each of some equal parts of the unit interval it knows where to start.
+class GuideTable {
+  static constexpr int max_parts = 256;
 
   const double* cdf_;
-  int size_, parts_, start_[most + 1];
+  int size_, parts_, start_[max_parts + 1];
 
   int search(int k, double u) const {
     while (k < size_ && cdf_[k] <= u) ++k;
@@ -45,8 +50,13 @@ class Guide {
   }
 
  public:
-  Guide(const double* cdf, int size, int numbers = most) : cdf_(cdf), size_(size), parts_(numbers < most ? 1 : most) {
-    for (int part = 0, k = 0; part <= parts_; ++part) start_[part] = k = search(k, double(part) / parts_);
+  // For fewer searches than parts, a guide isn't worth making.
+  GuideTable(const double* cdf, int size, int searches = max_parts)
+      : cdf_(cdf), size_(size), parts_(searches < max_parts ? 1 : max_parts) {
+    for (int part = 0, k = 0; part <= parts_; ++part) {
+      k = search(k, double(part) / parts_);
+      start_[part] = k;
+    }
   }
   // A stream that a caller feeds may give numbers outside the unit interval.
   int find(double u) const { return search(start_[std::min(u32(int(u * parts_)), u32(parts_))], u); }
@@ -71,14 +81,15 @@ void invert_beyond(int count, int* places, const double* u, i32* r, const double
   }
 }
 
-// Makes each result of one uniform number: the least k whose distribution function is above it.
-template <int most, class Next>
+// Inversion: each result is the least k whose distribution function is above one uniform number.
+template <int batch, class Next>
 int invert(StreamState* stream, int n, i32* r, const double* cdf, int size, const Next& next) {
-  const Guide guide(cdf, size, n);
-  return draw_uniform<double, most>(stream, n, [&](int count, const double* u) {
-    int beyond[most], count_beyond = 0;
+  const GuideTable guide(cdf, size, n);
+  return draw_uniform<double, batch>(stream, n, [&](int count, const double* u) {
+    int beyond[batch], count_beyond = 0;
     for (int i = 0; i < count; ++i) {
-      const int k = r[i] = guide.find(u[i]);
+      const int k = guide.find(u[i]);
+      r[i] = k;
       beyond[count_beyond] = i;
       count_beyond += k == size;
     }

@@ -8,8 +8,9 @@ constexpr u32 multiply(u32 p, u32 q) {  // modulo x^32
   return product;
 }
 
+// By the sieve of Eratosthenes.
 constexpr std::array<u32, QRNG_NIEDERR_DIMENSIONS> irreducible_polynomials() {
-  constexpr u32 end = 1 << 12;
+  constexpr u32 end = 1 << 12;  // the last one has the degree 11
   std::array<bool, end> reducible{};
   std::array<u32, QRNG_NIEDERR_DIMENSIONS> found{};
   auto next = found.begin();
@@ -53,20 +54,15 @@ void direction_numbers(u32 p, u32* v) {
 
 struct Niederreiter : QuasiRandom<Niederreiter, QRNG_NIEDERR_DIMENSIONS> {
   static int seed(State& s, int n, const u32* params) {
-    OwnNumbers own(n, params);
-    const u32* words = own.format == QRNG_POLYNOMIALS  ? own.take(own.dimen)
-                       : own.format == QRNG_DIRECTIONS ? own.take(32 * u64(own.dimen))
-                                                       : nullptr;
-    if (words && own.format == QRNG_DIRECTIONS) {
-      return start_anywhere(s, own.dimen, [=](u32 d, u32* v) { std::copy_n(words + 32 * std::size_t(d), 32, v); });
-    }
-    u32 dimen = words ? own.dimen : built_in_dimension(n, params, capacity);
-    if (!words) words = uNiederrIrredPoly.data();
-    if (std::any_of(words, words + dimen, [](u32 p) { return degree(p) < 1; })) return KIV_ERR_BAD_ARGUMENT;
-    return start_anywhere(s, dimen, [=](u32 d, u32* v) { direction_numbers(words[d], v); });
+    UserParams user(n, params);
+    const u32* words = user.format == QRNG_POLYNOMIALS  ? user.take(user.dimen)
+                       : user.format == QRNG_DIRECTIONS ? user.take(32 * u64(user.dimen))
+                                                        : nullptr;
+    if (words) return __kivNiederrInitUserParams(s, user, words);
+    return start_from_polynomials(s, built_in_dimension(n, params, capacity), uNiederrIrredPoly.data());
   }
 
-  static i64 chunk_size(const State& s, u32 id) { return id == CHUNK_NIEDERR_USER ? 132 * i64(s.dimen) : -1; }
+  static i64 chunk_size(const State& s, u32 id) { return id == CHUNK_NIEDERR_USER ? chunk_bytes(s.dimen) : -1; }
 
   static Points user_points(const State& s) {
     void* data = __kivSearchChunk(&s, CHUNK_NIEDERR_USER);
@@ -74,17 +70,30 @@ struct Niederreiter : QuasiRandom<Niederreiter, QRNG_NIEDERR_DIMENSIONS> {
   }
 
  private:
-  // The planes, and then the current point.
+  static int __kivNiederrInitUserParams(State& s, const UserParams& user, const u32* words) {
+    if (user.format == QRNG_DIRECTIONS) {
+      return start_anywhere(s, user.dimen, [=](u32 d, u32* v) { std::copy_n(words + 32 * std::size_t(d), 32, v); });
+    }
+    if (std::any_of(words, words + user.dimen, [](u32 p) { return degree(p) < 1; })) return KIV_ERR_BAD_ARGUMENT;
+    return start_from_polynomials(s, user.dimen, words);
+  }
+
+  static int start_from_polynomials(State& s, u32 dimen, const u32* polynomials) {
+    return start_anywhere(s, dimen, [=](u32 d, u32* v) { direction_numbers(polynomials[d], v); });
+  }
+
+  // The chunk holds the 32 planes, and then the current point.
+  static i64 chunk_bytes(u32 dimen) { return (32 + 1) * sizeof(u32) * i64(dimen); }
   static Points chunk_points(u32 dimen, u32* data) { return {dimen, data + 32 * std::size_t(dimen), data, dimen}; }
 
   template <class Numbers> static int start_anywhere(State& s, u32 dimen, const Numbers& numbers) {
     if (dimen <= capacity) return start_in_state(s, dimen, numbers);
-    i64 size = 132 * i64(dimen);
-    u32* data = new_chunk_data(size);
+    i64 size = chunk_bytes(dimen);
+    u32* data = static_cast<u32*>(new_chunk_data(size));
     if (!data) return KIV_ERR_NO_MEMORY;
     Points p = chunk_points(dimen, data);
     fill_planes(p, numbers, nullptr, 0);
-    int status = add_chunk_data(s, CHUNK_NIEDERR_USER, data, size);
+    int status = add_chunk_data(&s, CHUNK_NIEDERR_USER, data, size);
     return status < 0 ? status : start(s, p);
   }
 };

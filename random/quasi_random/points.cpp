@@ -13,6 +13,7 @@ void Points::move_to(u32 i) {
   index = i;
 }
 
+// The more dimensions, the fewer points are enough. These bounds are behaviour: threads deliver one bit more.
 static bool worth_threads(u32 dimen, u32 points) {
   constexpr struct {
     u32 dimen, points;

@@ -1,3 +1,5 @@
+// Antonov and Saleev's Gray-code order.
+//
 // Sequences of points whose components are 32-bit fractions. Every dimension has 32 direction numbers, and plane c
 // holds number c of all dimensions. Point i becomes point i + 1 when plane c is added modulo 2 (XOR), c being how many
 // trailing ones i has. So point i is the sum of the planes at the one bits of its Gray code, i ^ (i >> 1).
@@ -53,29 +55,29 @@ constexpr u32 least_threaded_dimen = 64;
 using ThreadedLoop = void(int items, int zero, void* context, void (*worker)(int item, int, int, void* context));
 ThreadedLoop* loop_for(u32 dimen, u32 points);
 
-// An item has the work of 32 dimensions. But short pieces of many points would be slow to write, so 32 items share
-// their dimensions and each takes some of the points.
+// An item has the work of 32 dimensions. But short pieces of many points would be slow to write, so the items of a
+// band share its dimensions and each takes some of the points.
 template <class Out> struct QrngThreadContext {
   Points points;
-  u32 n;
+  u32 nvec;  // whole points
   Out out;
-  u32 at;
+  u32 offset;  // of their first value
 
-  static constexpr u32 share = 32, shared = share * share;
-  static u32 items(u32 dimen) { return (dimen + share - 1) / share; }
+  static constexpr u32 item_dimen = 32, band_items = 32, band_dimen = item_dimen * band_items;
+  static u32 items(u32 dimen) { return (dimen + item_dimen - 1) / item_dimen; }
 
   static void put_item(int item, int, int, void* context) {
     const auto& c = *static_cast<const QrngThreadContext*>(context);
-    const u32 dimen = c.points.dimen, first = item / share * shared;
-    Points p = c.points.part(first, std::min(shared, dimen - first));
-    const u64 k = item % share, parts = items(p.dimen);
-    const u32 begin = c.n * k / parts, end = c.n * (k + 1) / parts;
+    const u32 dimen = c.points.dimen, first = item / band_items * band_dimen;
+    Points p = c.points.part(first, std::min(band_dimen, dimen - first));
+    const u64 k = item % band_items, parts = items(p.dimen);
+    const u32 begin = c.nvec * k / parts, end = c.nvec * (k + 1) / parts;
     if (begin == end) return;
-    u32 x[shared];
+    u32 x[band_dimen];
     std::copy_n(p.x, p.dimen, x);
     p.x = x;
     p.move_to(p.index + begin);
-    put_points(p, end - begin, c.out, c.at + begin * dimen + first, dimen);
+    put_points(p, end - begin, c.out, c.offset + begin * dimen + first, dimen);
   }
 };
 
@@ -111,14 +113,14 @@ template <class Out, class PutWhole> void deliver(Points& p, const Out& out, Put
 // Delivers points of few dimensions in full registers: a group of them, from a multiple of its size on, is taken for
 // one point of many dimensions. Groups are a sequence as well. Of 2^b points each, group m + 1 differs from group m by
 // the planes b - 1 and b + c, where c is how many trailing ones m has.
-constexpr u32 most_grouped_dimen = 15;
+constexpr u32 max_grouped_dimen = 15;
 template <class Out> void deliver_groups(Points& p, const Out& out) {
-  constexpr int least_bits = 3, most_words = most_grouped_dimen << least_bits;
+  constexpr int least_bits = 3, max_words = max_grouped_dimen << least_bits;
   int bits = least_bits;
   while (p.dimen << bits < 32) ++bits;  // so that there are registers which don't wait for each other
   const u32 width = p.dimen << bits, first = p.index >> bits << bits;
-  alignas(32) u32 x[most_words], planes[32 - least_bits][most_words];
-  Points groups = {width, x, planes[0], most_words, p.index >> bits, (p.index - first) * p.dimen + p.taken};
+  alignas(32) u32 x[max_words], planes[32 - least_bits][max_words];
+  Points groups = {width, x, planes[0], max_words, p.index >> bits, (p.index - first) * p.dimen + p.taken};
 
   p.move_to(first);
   std::copy_n(p.x, p.dimen, x);

@@ -2,13 +2,11 @@
 
 #include <utility>
 
-#include "support/qor_core.h"
-
-u32 built_in_dimension(int n, const u32* params, u32 most) {
-  return n > 0 && params[0] >= 1 && params[0] <= most ? params[0] : 1;
+u32 built_in_dimension(int n, const u32* params, u32 capacity) {
+  return n > 0 && params[0] >= 1 && params[0] <= capacity ? params[0] : 1;
 }
 
-OwnNumbers::OwnNumbers(int n, const u32* params) {
+UserParams::UserParams(int n, const u32* params) {
   if (n < 3 || i32(params[0]) <= 0 || params[1] != QRNG_USER_PARAMS) return;
   dimen = params[0];
   format = params[2];
@@ -16,9 +14,10 @@ OwnNumbers::OwnNumbers(int n, const u32* params) {
   left = n - 3;
 }
 
-const u32* OwnNumbers::take(u64 n) {
+const u32* UserParams::take(u64 n) {
   if (n > left) {
-    format = left = 0;
+    format = 0;
+    left = 0;
     return nullptr;
   }
   left -= n;
@@ -45,7 +44,8 @@ int select_dimension(QrngCounters& s, Points points, u32 k) {
       *selected.x = 0;
       selected.index = 0;
     }
-    selected.move_to(++s.index);
+    ++s.index;
+    selected.move_to(s.index);
   }
   s.selected_dim = k;
   s.pending = 0;
@@ -53,7 +53,7 @@ int select_dimension(QrngCounters& s, Points points, u32 k) {
 }
 
 int skip_numbers(QrngCounters& s, Points points, u64 count) {
-  constexpr u64 last = 0xFFFFFFFE;
+  constexpr u64 last = UINT32_MAX - 1;  // point that can be delivered
   u64 whole = count / s.dimen;
   if (whole > last || s.index + whole > last) return KIV_ERR_NO_SKIPAHEAD;
   u64 place = points.taken + count;
@@ -62,17 +62,4 @@ int skip_numbers(QrngCounters& s, Points points, u64 count) {
   u32 taken = place % s.dimen;
   s.pending = taken ? s.dimen - taken : 0;
   return KIV_OK;
-}
-
-u32* new_chunk_data(i64 bytes) {
-  if (bytes > INT32_MAX) return nullptr;  // the size that a chunk can tell
-  void* data = qor_serv_allocate(bytes, 128);
-  return static_cast<u32*>(data ? std::memset(data, 0, bytes) : nullptr);
-}
-
-int add_chunk_data(QrngCounters& s, u32 id, u32* data, i64 bytes, const u64* key) {
-  if (!data) return KIV_ERR_NO_MEMORY;
-  int status = __kivAddChunk(&s, id, key, data, i32(bytes));
-  if (status < 0) qor_serv_deallocate(data);
-  return status;
 }

@@ -1,6 +1,7 @@
 // What the quasi-random engines share: their state, and all that follows from where a stream keeps its points.
 #pragma once
 #include "random/quasi_random/points.h"
+#include "random/streams/chunks.h"
 #include "random/streams/engine_frame.h"
 
 struct QrngCounters : StreamState {
@@ -14,6 +15,7 @@ struct QrngCounters : StreamState {
 // Of a polynomial over GF(2), whose bit j stands for x^j.
 constexpr i32 degree(u32 polynomial) { return std::bit_width(polynomial) - 1; }
 
+// A plane has room for its dimensions, in whole cache lines, and for at least one word more.
 constexpr u32 plane_words(u32 dimen) { return dimen / 16 * 16 + 16; }
 
 // Callers' direction numbers may lie in chunks instead.
@@ -24,14 +26,14 @@ template <u32 capacity> struct QrngState : QrngCounters {
 };
 
 // The dimension asked for by parameters that bring no numbers of their own.
-u32 built_in_dimension(int n, const u32* params, u32 most);
+u32 built_in_dimension(int n, const u32* params, u32 capacity);
 
-// Parameters that do: the dimension, a 1, a format, and its words. Without these there is no format.
-class OwnNumbers {
+// Parameters that do: the dimension, QRNG_USER_PARAMS, a QrngFormat, and its words. Without these there is no format.
+class UserParams {
  public:
   u32 dimen = 0, format = 0;
 
-  OwnNumbers(int n, const u32* params);
+  UserParams(int n, const u32* params);
   const u32* take(u64 n);  // the next n words, or null
 
  private:
@@ -41,10 +43,6 @@ class OwnNumbers {
 
 int select_dimension(QrngCounters& s, Points points, u32 k);
 int skip_numbers(QrngCounters& s, Points points, u64 count);
-
-// Zeroed memory for a chunk, or null; and a chunk that takes it over.
-u32* new_chunk_data(i64 bytes);
-int add_chunk_data(QrngCounters& s, u32 id, u32* data, i64 bytes, const u64* key = nullptr);
 
 // Fills the planes with what `numbers(dimension, v)` writes to v[0] to v[31]. The same goes to `rows`, dimension by
 // dimension, unless it is null.
@@ -98,7 +96,8 @@ template <class Engine, u32 dimensions> struct QuasiRandom {
     if (out.n == 0) return KIV_OK;
     Points p = points(s);
     if (s.selected_dim != State::all) p = p.part(s.selected_dim, 1);
-    if (p.dimen <= most_grouped_dimen && u32(out.n) / 64 >= p.dimen) {
+    constexpr u32 worth_groups = 64;  // points
+    if (p.dimen <= max_grouped_dimen && u32(out.n) / worth_groups >= p.dimen) {
       deliver_groups(p, out);
     } else {
       ::deliver(p, out, [&](const Points& p, u32 n, const Out& out, u32 at) {

@@ -1,4 +1,5 @@
-// Sobol's sequence: direction numbers follow from a primitive polynomial and some initial odd numbers.
+// Sobol's sequence: direction numbers follow from a primitive polynomial and some initial odd numbers m.
+// The built-in ones are Bratley and Fox's.
 #include "random/quasi_random/quasi_random.h"
 
 namespace {
@@ -24,15 +25,15 @@ constinit const std::array<std::array<u32, 8>, std::size(built_in)> uSobolMInit 
 
 namespace {
 // What direction numbers are made from.
-struct Recipe {
+struct Source {
   u32 dimen;
   u32 first = 1;  // dimension with a polynomial; what comes before is van der Corput's sequence
   const u32* polynomials = uSobolIrredPoly.data();
   const u32* initial = uSobolMInit[0].data();
-  u64 given = 8;                    // initial numbers for each polynomial
-  const u32* directions = nullptr;  // the finished numbers instead
+  u64 given = std::size(built_in[0].initial);  // initial numbers for each polynomial
+  const u32* directions = nullptr;             // the finished numbers instead
 
-  bool sound() const {
+  bool has_fit_degrees() const {
     return directions || std::all_of(polynomials, polynomials + dimen - first,
                                      [this](u32 p) { return degree(p) >= 1 && u32(degree(p)) <= given; });
   }
@@ -47,7 +48,8 @@ struct Recipe {
       u32 p = polynomials[d - first];
       int e = degree(p);
       std::copy_n(initial + (d - first) * given, e, v);
-      for (int k = e; k < 32; ++k) {  // the polynomial's recurrence, with powers of two
+      for (int k = e; k < 32; ++k) {
+        // m[k] = m[k - e] ^ the sum of 2^(e - j) m[k - e + j] over the polynomial's terms x^j, j < e
         v[k] = v[k - e];
         for (int j = 0; j < e; ++j) v[k] ^= (p >> j & 1) * v[k - e + j] << (e - j);
       }
@@ -58,11 +60,11 @@ struct Recipe {
 
 struct Sobol : QuasiRandom<Sobol, QRNG_SOBOL_DIMENSIONS> {
   static int seed(State& s, int n, const u32* params) {
-    OwnNumbers own(n, params);
-    Recipe recipe = read(own);
-    if (!own.format) recipe = {built_in_dimension(n, params, capacity)};
-    if (!recipe.sound()) return KIV_ERR_BAD_ARGUMENT;
-    return is_kept_in_chunks(own.format) ? start_in_chunks(s, recipe) : start_in_state(s, recipe.dimen, recipe);
+    UserParams user(n, params);
+    const Source source = read(user);
+    if (user.format) return __kivSobolInitUserParams(s, user.format, source);
+    const Source built_in_source = {built_in_dimension(n, params, capacity)};
+    return start_in_state(s, built_in_source.dimen, built_in_source);
   }
 
   static i64 chunk_size(const State& s, u32 id) { return chunk_size(s.dimen, id); }
@@ -75,16 +77,22 @@ struct Sobol : QuasiRandom<Sobol, QRNG_SOBOL_DIMENSIONS> {
  private:
   static bool is_kept_in_chunks(u32 format) { return format >= QRNG_POLYNOMIALS_AND_NUMBERS; }
 
-  static Recipe read(OwnNumbers& own) {
-    Recipe recipe = {own.dimen};
-    auto take_polynomials = [&] { recipe.polynomials = own.take(recipe.dimen - recipe.first); };
+  static int __kivSobolInitUserParams(State& s, u32 format, const Source& source) {
+    if (!source.has_fit_degrees()) return KIV_ERR_BAD_ARGUMENT;
+    return is_kept_in_chunks(format) ? start_in_chunks(s, source) : start_in_state(s, source.dimen, source);
+  }
+
+  // Leaves no format if the words don't make one.
+  static Source read(UserParams& user) {
+    Source source = {user.dimen};
+    auto take_polynomials = [&] { source.polynomials = user.take(source.dimen - source.first); };
     auto take_initial_numbers = [&] {
-      const u32* given = own.take(1);
+      const u32* given = user.take(1);
       if (!given) return;
-      recipe.given = *given;
-      recipe.initial = own.take((recipe.dimen - recipe.first) * recipe.given);
+      source.given = *given;
+      source.initial = user.take((source.dimen - source.first) * source.given);
     };
-    switch (own.format) {
+    switch (user.format) {
       case QRNG_POLYNOMIALS:
         take_polynomials();
         break;
@@ -92,23 +100,24 @@ struct Sobol : QuasiRandom<Sobol, QRNG_SOBOL_DIMENSIONS> {
         take_initial_numbers();
         break;
       case QRNG_ALL_POLYNOMIALS_AND_NUMBERS:
-        recipe.first = 0;
+        source.first = 0;
         [[fallthrough]];
       case QRNG_POLYNOMIALS_AND_NUMBERS:
         take_polynomials();
         take_initial_numbers();
         break;
       case QRNG_DIRECTIONS:
-        recipe.directions = own.take(32 * u64(recipe.dimen));
+        source.directions = user.take(32 * u64(source.dimen));
         break;
       default:
-        own.format = 0;
+        user.format = 0;
     }
-    if (!is_kept_in_chunks(own.format) && recipe.dimen > capacity) own.format = 0;
-    return recipe;
+    if (!is_kept_in_chunks(user.format) && source.dimen > capacity) user.format = 0;
+    return source;
   }
 
   static i64 chunk_size(i64 dimen, u32 id) {
+    // The size of the direction numbers is part of the saved format. It is more than they need.
     if (id == CHUNK_SOBOL_DIRECTIONS) return 4 * (64 * dimen - 128 * (dimen % 16) + 2048);
     return id == CHUNK_SOBOL_POINT ? 4 * dimen : -1;
   }
@@ -119,20 +128,20 @@ struct Sobol : QuasiRandom<Sobol, QRNG_SOBOL_DIMENSIONS> {
     return {dimen, static_cast<u32*>(point), planes, plane_words(dimen)};
   }
 
-  static int start_in_chunks(State& s, const Recipe& recipe) {
-    i64 size = chunk_size(recipe.dimen, CHUNK_SOBOL_DIRECTIONS);
-    u32* directions = new_chunk_data(size);
+  static int start_in_chunks(State& s, const Source& source) {
+    i64 size = chunk_size(source.dimen, CHUNK_SOBOL_DIRECTIONS);
+    u32* directions = static_cast<u32*>(new_chunk_data(size));
     if (!directions) return KIV_ERR_NO_MEMORY;
-    fill_planes(chunk_points(recipe.dimen, directions, nullptr), recipe, directions, 32);
+    fill_planes(chunk_points(source.dimen, directions, nullptr), source, directions, 32);
     u64 key[2];
     __kivGenerateNewGlobalRODataTableEntryId(key, reinterpret_cast<u64>(directions));
-    int status = add_chunk_data(s, CHUNK_SOBOL_DIRECTIONS, directions, size, key);
+    int status = add_chunk_data(&s, CHUNK_SOBOL_DIRECTIONS, directions, size, key);
     if (status < 0) return status;
 
-    size = chunk_size(recipe.dimen, CHUNK_SOBOL_POINT);
-    u32* point = new_chunk_data(size);
-    status = add_chunk_data(s, CHUNK_SOBOL_POINT, point, size);
-    return status < 0 ? status : start(s, chunk_points(recipe.dimen, directions, point));
+    size = chunk_size(source.dimen, CHUNK_SOBOL_POINT);
+    void* point = new_chunk_data(size);
+    status = add_chunk_data(&s, CHUNK_SOBOL_POINT, point, size);
+    return status < 0 ? status : start(s, chunk_points(source.dimen, directions, point));
   }
 };
 }  // namespace

@@ -4,13 +4,13 @@
 #include "random/streams/engine_frame.h"
 
 namespace {
-template <class T> struct Range { T lo, hi; };
+template <class T> struct Range { T range_lo, range_hi; };
 template <> struct Range<u32> {};
 
 // Numbers between the range's ends to numbers between a and b.
 template <class T> struct Rescale : Affine<T> {
   T lo;
-  Rescale(T a, T b, Range<T> from) : Affine<T>{(b - a) / (from.hi - from.lo), a}, lo(from.lo) {}
+  Rescale(T a, T b, Range<T> from) : Affine<T>{(b - a) / (from.range_hi - from.range_lo), a}, lo(from.range_lo) {}
   void operator()(T* r, const T* u, int n) const {
     int i = 0;
     for (; i + 8 <= n; i += 8) store(r + i, u + i);
@@ -36,14 +36,16 @@ template <class T> struct Abstract {
 
   template <class U> struct Map { U a, b; };
 
+  // The parameters are pointers: to the buffer's length, the buffer, the range's ends unless T is u32, and the
+  // callback.
   static int seed(State& s, int, const u32* params) {
     auto record = reinterpret_cast<const void* const*>(params);
     s.buf_size = s.consumed = *static_cast<const int*>(*record++);
     s.read_pos = 0;
     s.buffer = static_cast<T*>(const_cast<void*>(*record++));
     if constexpr (!std::is_same_v<T, u32>) {
-      s.range.lo = *static_cast<const T*>(*record++);
-      s.range.hi = *static_cast<const T*>(*record++);
+      s.range = {*static_cast<const T*>(record[0]), *static_cast<const T*>(record[1])};
+      record += 2;
     }
     s.callback = reinterpret_cast<AbstractStreamCallback<T>*>(const_cast<void*>(*record));
     return KIV_OK;

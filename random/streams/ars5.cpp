@@ -1,16 +1,19 @@
+// Salmon, Moraes, Dror and Shaw's counter-based generator ARS, in five rounds.
 #include "random/streams/ars5.h"
 
 #include "random/streams/counter.h"
 #include "random/streams/engine_frame.h"
 
 namespace {
+using Ars5State = CounterState<4>;
+
 struct Ars {
-  using State = CounterState<4>;
+  using State = Ars5State;
   static constexpr bool looks_ahead = true;
-  static constexpr int group = 2;
+  static constexpr int group = 2, rounds = 5;
 
   AES_INSTRUCTIONS static void block(const u32* key, u128 counter, u32* block) {
-    store(block, ars_block<5>(load(key), wide(counter)));
+    store(block, ars_block<rounds>(load(key), wide(counter)));
   }
 
   template <class Out>
@@ -18,7 +21,7 @@ struct Ars {
     const __m128i k = load(key), one = _mm_set_epi64x(0, 1);
     __m128i c = wide(counter);
     for (; groups > 0; --groups, i += 8) {
-      __m128i first = ars_block<5>(k, c), second = ars_block<5>(k, _mm_add_epi64(c, one));
+      __m128i first = ars_block<rounds>(k, c), second = ars_block<rounds>(k, _mm_add_epi64(c, one));
       c = _mm_add_epi64(c, _mm_set_epi64x(0, 2));
       out.finish(i, _mm256_set_m128i(second, first));
     }

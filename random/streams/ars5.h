@@ -7,6 +7,7 @@
 #define AES_INSTRUCTIONS __attribute__((target("aes")))
 
 template <int rounds> AES_INSTRUCTIONS inline __m128i ars_block(__m128i key, __m128i counter) {
+  // The key's Weyl steps: the fractions of sqrt(3) and of the golden ratio.
   const __m128i increment = _mm_set_epi64x(i64(0xBB67AE8584CAA73B), i64(0x9E3779B97F4A7C15));
   __m128i x = counter ^ key;
 #pragma GCC unroll 16

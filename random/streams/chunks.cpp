@@ -1,3 +1,4 @@
+// A stream's list of chunks, and the process-wide table through which streams share read-only data.
 #include "random/streams/chunks.h"
 
 #include <immintrin.h>
@@ -70,7 +71,7 @@ void share(StreamChunk& node, bool trusted_key) {
 }
 
 int add_chunk(StreamState* stream, u32 id, const u64* key, void* data, i32 size, bool trusted_key) {
-  auto* node = static_cast<StreamChunk*>(qor_serv_allocate(sizeof(StreamChunk), 128));
+  auto* node = static_cast<StreamChunk*>(qor_serv_allocate(sizeof(StreamChunk), block_alignment));
   if (!node) return KIV_ERR_NO_MEMORY;
   *node = {id, size, data, stream->chunks, {key ? key[0] : 0, key ? key[1] : 0}};
   share(*node, trusted_key);
@@ -138,6 +139,19 @@ int __kivGenerateNewGlobalRODataTableEntryId(u64* key, u64 word) {
 
 int __kivAddChunk(StreamState* stream, u32 id, const u64* key, void* data, i32 size) {
   return add_chunk(stream, id, key, data, size, true);
+}
+
+void* new_chunk_data(i64 bytes) {
+  if (bytes > INT32_MAX) return nullptr;  // the size that a chunk can tell
+  void* data = qor_serv_allocate(bytes, block_alignment);
+  return data ? std::memset(data, 0, bytes) : nullptr;
+}
+
+int add_chunk_data(StreamState* stream, ChunkId id, void* data, i64 bytes, const u64* key) {
+  if (!data) return KIV_ERR_NO_MEMORY;
+  const int status = __kivAddChunk(stream, id, key, data, i32(bytes));
+  if (status < 0) qor_serv_deallocate(data);
+  return status;
 }
 
 int add_loaded_chunk(StreamState* stream, u32 id, const u64* key, void* data, i32 size) {

@@ -36,7 +36,7 @@ struct Mt19937 {
   int t = 0;
   bool operator()() {
     u32 y = (x[t] & 0x80000000) | (x[(t + 1) % 624] & 0x7fffffff);
-    u32 next = x[t] = x[(t + 397) % 624] ^ y >> 1 ^ (y & 1 ? 2567483615 : 0);
+    u32 next = x[t] = x[(t + 397) % 624] ^ y >> 1 ^ (y & 1 ? 0x9908B0DF : 0);
     t = (t + 1) % 624;
     return next & 1;
   }

@@ -1,9 +1,10 @@
+// The multiplicative congruential generators MCG31M1 and MCG59.
 #include "random/streams/mcg.h"
 
 #include <algorithm>
 
+#include "random/streams/chunks.h"
 #include "random/streams/engine_frame.h"
-#include "support/qor_core.h"
 
 namespace {
 template <class M> struct Mcg {
@@ -89,14 +90,11 @@ template <class M> struct Mcg {
   }
 
   static int add_block(State& s, bool seeding = false) {
-    auto* block = static_cast<VectorEngineChunk*>(qor_serv_allocate(sizeof(VectorEngineChunk), 128));
+    auto* block = static_cast<VectorEngineChunk*>(new_chunk_data(sizeof(VectorEngineChunk)));
     if (!block) return KIV_ERR_NO_MEMORY;
-    *block = {};
     block->kind = M::kind;
     fill(*block, s.x, s.a, seeding);
-    int status = __kivAddChunk(&s, CHUNK_VECTOR_ENGINE, nullptr, block, sizeof *block);
-    if (status < 0) qor_serv_deallocate(block);
-    return status;
+    return add_chunk_data(&s, CHUNK_VECTOR_ENGINE, block, sizeof *block);
   }
 
   static void fill_lanes(VectorEngineChunk& block, u64 x, u64 a) {
@@ -121,10 +119,11 @@ template <class M> struct Mcg {
     for (int k = 0; k < 4; ++k) power[k] = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(block.power[k]));
     int i = 0;
     for (; out.n - i >= 16; i += 16) x = step<M, 16>(x, power, out, i);
-    if (out.n & 8) x = step<M, 8>(x, power, out, i), i += 8;
-    if (out.n & 4) x = step<M, 4>(x, power, out, i), i += 4;
-    if (out.n & 2) x = step<M, 2>(x, power, out, i), i += 2;
-    if (out.n & 1) x = step<M, 1>(x, power, out, i);
+    // The rest by the bits of n. A step starts behind those of the higher bits.
+    if (out.n & 8) x = step<M, 8>(x, power, out, i);
+    if (out.n & 4) x = step<M, 4>(x, power, out, out.n & ~7);
+    if (out.n & 2) x = step<M, 2>(x, power, out, out.n & ~3);
+    if (out.n & 1) x = step<M, 1>(x, power, out, out.n & ~1);
     _mm256_storeu_si256(reinterpret_cast<__m256i*>(block.lane), x);
   }
 };

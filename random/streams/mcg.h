@@ -25,6 +25,7 @@ struct Mcg31m1 {  // m = 2^31 - 1
   static __m256d to_double(__m256i x) { return _mm256_sub_pd(biased_word(x, 0x1p52), _mm256_set1_pd(0x1p52)); }
 
  private:
+  // 2^31 is 1 modulo m: p = 2^31 high + low becomes high + low.
   static __m256i fold(__m256i p) {
     return _mm256_add_epi64(_mm256_srli_epi64(p, 31), _mm256_and_si256(p, _mm256_set1_epi64x(modulus)));
   }
@@ -33,7 +34,7 @@ struct Mcg31m1 {  // m = 2^31 - 1
 struct Mcg59 {  // m = 2^59
   using Word = u64;
   static constexpr u32 kind = 1;
-  static constexpr u64 modulus = u64(1) << 59, default_a = 302875106592253;
+  static constexpr u64 modulus = u64(1) << 59, default_a = 302875106592253;  // 13^13
   static constexpr double double_scale = 0x1p-59;
   static constexpr float float_scale = 0x1p-59f;
 

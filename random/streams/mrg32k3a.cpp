@@ -1,4 +1,4 @@
-// The combined generator MRG32k3a: the difference of two recurrences of order three.
+// L'Ecuyer's combined generator MRG32k3a: the difference of two recurrences of order three.
 #include <algorithm>
 #include <bit>
 
@@ -74,8 +74,8 @@ void __kiviVect3PowArrayMod_M2(u32* v, int nwords, const u32* words, const u32* 
 }
 
 namespace {
-// The recurrence that every second member follows, with coefficients of least magnitude. The squares of the
-// characteristic polynomial's roots are the roots of the new one.
+// The recurrence that every second member follows, with coefficients of least magnitude. By Graeffe's method: the
+// squares of the characteristic polynomial's roots are the roots of the new one.
 constexpr Recurrence every_second(const Recurrence& r) {
   auto least = [&](__int128 x) {
     i64 c = i64(x % r.m), half = r.m / 2;
@@ -133,10 +133,12 @@ template <Recurrence r> class Octets {
   }
 };
 
+struct Mrg32k3aState : StreamState {
+  u32 x1[3], x2[3];  // the last members, oldest first
+};
+
 struct MRG32K3A {
-  struct State : StreamState {
-    u32 x1[3], x2[3];  // the last members, oldest first
-  };
+  using State = Mrg32k3aState;
 
   template <class T> struct Map : UnsignedMap<T, double> {
     Map(T a, T b) : UnsignedMap<T, double>(a, b, 1.0 / first.m) {}
@@ -170,7 +172,7 @@ struct MRG32K3A {
   }
 
   template <class Out> static int deliver(State& s, Out out) {
-    constexpr int worth_octets = 48;
+    constexpr int worth_octets = 48;  // they start from 24 members that are made one by one
     int i = 0;
     if (out.n >= worth_octets) i = deliver_octets(s, out);
     for (; i < out.n; ++i) out.finish(i, next(s));
@@ -190,7 +192,8 @@ struct MRG32K3A {
     for (int k = 0; k < 3; ++k) sum += r.c[k] < 0 ? -r.c[k] * u64(r.m - x[2 - k]) : r.c[k] * u64(x[2 - k]);
     x[0] = x[1];
     x[1] = x[2];
-    return x[2] = u32(sum % r.m);
+    x[2] = u32(sum % r.m);
+    return x[2];
   }
 
   static u32 next(State& s) {

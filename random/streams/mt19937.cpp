@@ -1,3 +1,4 @@
+// Matsumoto and Nishimura's Mersenne Twister MT19937.
 #include "random/streams/engine_frame.h"
 #include "random/streams/skip_ahead.h"
 #include "random/streams/twister.h"
@@ -8,7 +9,8 @@ struct MT19937 {
     u32 state_vector[624];
     i32 idx;
     static constexpr int middle = 397, lower_bits = 31, first_shift = 11;
-    static constexpr TwisterParameters parameters = {2567483615, 0x9D2C5680, 0xEFC60000};
+    static constexpr TwisterParameters parameters = {
+        .matrix_a = 0x9908B0DF, .mask_b = 0x9D2C5680, .mask_c = 0xEFC60000};
   };
   using Sequence = Twister<State>;
   template <class T> using Map = UnsignedMap<T>;
@@ -19,7 +21,7 @@ struct MT19937 {
   }
   template <class Out> static int deliver(State& s, Out out) { return Sequence::deliver(s, out); }
   static int skip(State& s, u64 count) {
-    constexpr u64 worth_a_jump = 0x200000;
+    constexpr u64 worth_a_jump = 1 << 21;  // a jump takes about as long whatever the count
     return count < worth_a_jump ? Sequence::drop(s, count) : __kiv_SkipAheadSWin(&s, &generator, count);
   }
   static bool valid(const State& s, int) { return s.idx >= 0 && s.idx <= Sequence::words; }

@@ -1,3 +1,4 @@
+// A family of Mersenne twisters of the period 2^2203 - 1, whose members differ in their parameters.
 #include "random/streams/engine_frame.h"
 #include "random/streams/twister.h"
 

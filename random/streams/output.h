@@ -47,7 +47,7 @@ inline __m256d unsigned_to_double(__m128i w) {  // as the low bits of 2^52 + w
 inline void store_as(double* r, __m256d x) { _mm256_storeu_pd(r, x); }
 inline void store_as(float* r, __m256d x) { _mm_storeu_ps(r, _mm256_cvtpd_ps(x)); }
 
-// The word times `scale` plus `base`, with one rounding. Formed in precision F from the range (a, b).
+// The word times `scale` plus `base`, with one rounding.
 template <class T> struct Affine {
   T scale, base;
 
@@ -62,15 +62,15 @@ template <class T> struct Affine {
   }
 };
 
-// Words read as 0 to 2^32 - 1, `unit` apart on the unit interval.
+// Words read as 0 to 2^32 - 1, `unit` apart on the unit interval. The scale is formed in the precision F.
 template <class T, class F = T> struct UnsignedMap : Affine<T> {
   UnsignedMap(T a, T b, F unit = F(0x1p-32)) : Affine<T>{T((F(b) - F(a)) * unit), a} {}
   T operator()(u32 w) const { return std::fma(T(w), this->scale, this->base); }
   void store(T* r, __m256i w) const {
     if constexpr (sizeof(T) == 4) {
       // The halves sit in the floats 2^39 + 2^16 high and 2^23 + low, so that only the last addition rounds.
-      __m256i high = _mm256_or_si256(_mm256_srli_epi32(w, 16), _mm256_set1_epi32(0x53000000));
-      __m256i low = _mm256_blend_epi16(w, _mm256_set1_epi32(0x4B000000), 0xAA);
+      __m256i high = _mm256_or_si256(_mm256_srli_epi32(w, 16), _mm256_castps_si256(_mm256_set1_ps(0x1p39f)));
+      __m256i low = _mm256_blend_epi16(w, _mm256_castps_si256(_mm256_set1_ps(0x1p23f)), 0b10101010);
       __m256 rest = _mm256_sub_ps(_mm256_castsi256_ps(high), _mm256_set1_ps(0x1p39f + 0x1p23f));
       this->put(r, *this, _mm256_add_ps(rest, _mm256_castsi256_ps(low)));
     } else {

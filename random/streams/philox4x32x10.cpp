@@ -1,9 +1,12 @@
+// Salmon, Moraes, Dror and Shaw's counter-based generator Philox: four words of 32 bits, in ten rounds.
 #include "random/streams/counter.h"
 #include "random/streams/engine_frame.h"
 
 namespace {
+using Philox4x32x10State = CounterState<2>;
+
 struct Philox {
-  using State = CounterState<2>;
+  using State = Philox4x32x10State;
   static constexpr bool looks_ahead = false;
   static constexpr int group = 4;
 
@@ -16,7 +19,10 @@ struct Philox {
       x1 = u32(p1);
       x3 = u32(p0);
     }
-    block[0] = x0, block[1] = x1, block[2] = x2, block[3] = x3;
+    block[0] = x0;
+    block[1] = x1;
+    block[2] = x2;
+    block[3] = x3;
   }
 
   // Four blocks side by side: a register holds the same word of each in the lower halves of its lanes, and in the upper
@@ -47,7 +53,9 @@ struct Philox {
 
  private:
   static constexpr int rounds = 10;
-  static constexpr u32 m0 = 0xD2511F53, m1 = 0xCD9E8D57, w0 = 0x9E3779B9, w1 = 0xBB67AE85;
+  static constexpr u32 m0 = 0xD2511F53, m1 = 0xCD9E8D57;  // the multipliers
+  static constexpr u32 w0 = 0x9E3779B9,
+                       w1 = 0xBB67AE85;  // the key's Weyl steps: fractions of the golden ratio and sqrt(3)
 
   static __m256i interleave(__m256i even, __m256i odd) {
     return _mm256_blend_epi32(even, _mm256_slli_epi64(odd, 32), 0b10101010);

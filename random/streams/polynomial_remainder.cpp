@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "random/streams/skip_ahead.h"
-#include "support/qor_core.h"
+#include "support/resources.h"
 
 #define CARRY_LESS __attribute__((target("pclmul")))
 
@@ -34,18 +34,21 @@ void add(u64* to, const u64* from, int n) {
   for (int i = 0; i < n; ++i) to[i] ^= from[i];
 }
 
-// Karatsuba's way, halving the operands; `work` has room for 4 * n + 64 words.
-void poly_mul(const u64* a, const u64* b, int n, u64* c, u64* work) {
-  if (n <= 10) return multiply_by_columns(a, b, n, c);
+constexpr i64 karatsuba_words(int n) { return 4 * i64(n) + 64; }  // 4 ceil(n / 2) on each level
+
+// Karatsuba's multiplication, which halves the operands. `work` has room for karatsuba_words(n).
+void poly_mul_kar(const u64* a, const u64* b, int n, u64* c, u64* work) {
+  constexpr int largest_by_columns = 10;
+  if (n <= largest_by_columns) return multiply_by_columns(a, b, n, c);
   int low = (n + 1) / 2, high = n - low;
   u64 *sum_a = work, *sum_b = work + low, *middle = work + 2 * low, *rest = work + 4 * low;
   std::copy_n(a, low, sum_a);
   std::copy_n(b, low, sum_b);
   add(sum_a, a + low, high);
   add(sum_b, b + low, high);
-  poly_mul(sum_a, sum_b, low, middle, rest);
-  poly_mul(a, b, low, c, rest);
-  poly_mul(a + low, b + low, high, c + 2 * low, rest);
+  poly_mul_kar(sum_a, sum_b, low, middle, rest);
+  poly_mul_kar(a, b, low, c, rest);
+  poly_mul_kar(a + low, b + low, high, c + 2 * low, rest);
   add(middle, c, 2 * low);
   add(middle, c + 2 * low, 2 * high);
   add(c + low, middle, 2 * low);
@@ -64,7 +67,7 @@ void divide_by_power(const u64* a, i64 first, int n, u64* r) {
 // Arithmetic modulo p, by Barrett's reduction. Over GF(2) its quotient is exact.
 class Modulus {
  public:
-  static i64 words_needed(int n) { return 13 * i64(n) + 65; }
+  static i64 words_needed(int n) { return 8 * i64(n) + 1 + karatsuba_words(n); }  // as the constructor deals them out
 
   // `memory` holds words_needed(n) zeros.
   Modulus(i64 degree, int terms, const u32* exponents, int n, u64* memory) : degree_(degree), n_(n) {
@@ -74,7 +77,7 @@ class Modulus {
     square_ = quotient_ + n;
     product_ = square_ + 2 * n + 1;
     work_ = product_ + 2 * n;
-    u64* reversed = work_ + 4 * n + 64;  // x^degree * p(1/x)
+    u64* reversed = work_ + karatsuba_words(n);  // x^degree * p(1/x)
     for (int i = 0; i < terms; ++i) {
       flip(p_, exponents[i]);
       flip(reversed, degree - exponents[i]);
@@ -86,19 +89,20 @@ class Modulus {
     for (i64 known = 1; known <= degree; known *= 2) {
       int words = int(std::min<i64>(n, known / 32 + 1));
       square(inverse, (words + 1) / 2, square_);
-      poly_mul(reversed, square_, words, product_, work_);
+      poly_mul_kar(reversed, square_, words, product_, work_);
       std::copy_n(product_, words, inverse);
     }
     for (i64 i = 0; i <= degree; ++i)
       if (bit(inverse, degree - i)) flip(reciprocal_, i);
   }
 
+  // r^2 - p floor(floor(r^2 / x^degree) reciprocal / x^degree)
   void poly_squared(u64* r) const {
     square(r, n_, square_);
     divide_by_power(square_, degree_, n_, quotient_);
-    poly_mul(quotient_, reciprocal_, n_, product_, work_);
+    poly_mul_kar(quotient_, reciprocal_, n_, product_, work_);
     divide_by_power(product_, degree_, n_, quotient_);
-    poly_mul(quotient_, p_, n_, product_, work_);
+    poly_mul_kar(quotient_, p_, n_, product_, work_);
     std::copy_n(square_, n_, r);
     add(r, product_, n_);
   }
@@ -127,8 +131,9 @@ int __kivPolyRem(u64 nskip, i64 degree, int poly_terms, const u32* poly, int rem
   }
   const int n = int((degree + 64) / 64);
   const i64 words = n + Modulus::words_needed(n);
-  auto* r = static_cast<u64*>(qor_serv_allocate(words * sizeof(u64), 128));
-  if (!r) return KIV_ERR_NO_MEMORY;
+  const Scratch scratch(words * sizeof(u64));
+  if (!scratch) return KIV_ERR_NO_MEMORY;
+  u64* const r = scratch.as<u64>();
   std::fill_n(r, words, 0);
   const Modulus modulus(degree, poly_terms, poly, n, r + n);
   flip(r, start);
@@ -137,6 +142,5 @@ int __kivPolyRem(u64 nskip, i64 degree, int poly_terms, const u32* poly, int rem
     if (nskip >> squarings & 1) modulus.multiply_by_x(r);
   }
   std::memcpy(result, r, sizeof(u32) * std::min(rem_words, 2 * n));
-  qor_serv_deallocate(r);
   return KIV_OK;
 }

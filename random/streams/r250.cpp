@@ -1,4 +1,4 @@
-// The shift-register generator x[k] = x[k - 250] ^ x[k - 147].
+// Kirkpatrick and Stoll's shift-register generator x[k] = x[k - 250] ^ x[k - 147].
 #include <algorithm>
 
 #include "random/streams/engine_frame.h"
@@ -27,9 +27,14 @@ struct R250 {
       std::copy_n(params, size, s.w);
     } else {
       u32 x = n >= 1 && params[0] != 0 ? params[0] : 1;
-      for (u32& word : s.w) word = x *= 69069;
-      for (int c = 0; c < 32; ++c) {  // 32 words made linearly independent
-        u32 diagonal = 0x80000000 >> c, &word = s.w[3 + 7 * c];
+      constexpr u32 seed_multiplier = 69069;
+      for (u32& word : s.w) {
+        x *= seed_multiplier;
+        word = x;
+      }
+      for (int c = 0; c < 32; ++c) {  // every seventh word becomes a row of a triangular matrix, of full rank
+        const u32 diagonal = 0x80000000 >> c;
+        u32& word = s.w[3 + 7 * c];
         word = (word & (diagonal - 1)) | diagonal;
       }
     }
@@ -65,7 +70,10 @@ struct R250 {
       _mm256_storeu_si256(at, next);
       out.finish(done + k, next);
     }
-    for (; k < count; ++k) out.finish(done + k, x[k] ^= later[k]);
+    for (; k < count; ++k) {
+      x[k] ^= later[k];
+      out.finish(done + k, x[k]);
+    }
   }
 };
 }  // namespace

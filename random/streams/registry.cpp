@@ -1,3 +1,4 @@
+// The generator families by their ids, and what the processor offers them.
 #include "random/streams/registry.h"
 
 #include <cpuid.h>
@@ -6,9 +7,11 @@
 #include "support/qor_core.h"
 
 namespace {
-constexpr int wh = 4, sobol = 5, niederreiter = 6;  // families that the older ids number differently
-constexpr u32 first_new_id = 0x100000;
-constexpr int last_old_wh = 276, old_sobol = 277, old_niederreiter = 278;
+constexpr int max_families = std::tuple_size_v<decltype(__RegBrngsNew)>;
+
+// The older ids number the generators one by one: the families before WH, its members, Sobol and Niederreiter.
+constexpr int wh = family_of(BRNG_WH), sobol = family_of(BRNG_SOBOL), niederreiter = family_of(BRNG_NIEDERR);
+constexpr int last_old_wh = wh + BRNG_WH_MEMBERS - 1, old_sobol = last_old_wh + 1, old_niederreiter = old_sobol + 1;
 
 constexpr BrngProperties built_in[] = {
 #define KIV_ROW(Engine, state_bytes, seed_words, zero_possible, word_bytes, word_bits, members)                     \
@@ -26,21 +29,21 @@ constexpr const EngineChecks* checks[] = {
 };
 
 i32 NRegBrngsNew = n_built_in;
-i32 NumOffsets[512] = {  // members by family
+i32 NumOffsets[max_families] = {  // members by family
 #define KIV_MEMBERS(Engine, state_bytes, seed_words, zero_possible, word_bytes, word_bits, members) members,
     KIV_ENGINES(KIV_MEMBERS)
 #undef KIV_MEMBERS
 };
 }  // namespace
 
-constinit std::array<BrngProperties, 512> __RegBrngsNew = [] {
-  std::array<BrngProperties, 512> rows{};
+constinit std::array<BrngProperties, max_families> __RegBrngsNew = [] {
+  std::array<BrngProperties, max_families> rows{};
   for (int family = 0; family < n_built_in; ++family) rows[family] = built_in[family];
   return rows;
 }();
 
-constinit const std::array<BrngProperties, 512> __RegBrngs = [] {
-  std::array<BrngProperties, 512> rows{};
+constinit const std::array<BrngProperties, max_families> __RegBrngs = [] {
+  std::array<BrngProperties, max_families> rows{};
   for (int id = 0; id < wh; ++id) rows[id] = built_in[id];
   for (int id = wh; id <= last_old_wh; ++id) rows[id] = built_in[wh];
   rows[old_sobol] = built_in[sobol];
@@ -49,9 +52,9 @@ constinit const std::array<BrngProperties, 512> __RegBrngs = [] {
 }();
 
 const BrngProperties* __kivGetBrngBaseOffset(u32 id, i32* family, i32* member) {
-  if (i32(id) >= i32(first_new_id)) {
-    *family = i32(id >> 20) - 1;
-    *member = i32(id & 0xFFFFF);
+  if (i32(id) >= 1 << member_bits) {
+    *family = family_of(id);
+    *member = i32(id % (1 << member_bits));
     return __RegBrngsNew.data();
   }
   bool is_wh = i32(id) >= wh && i32(id) <= last_old_wh;
@@ -82,11 +85,11 @@ int __kivRegisterBrng(const BrngProperties* p) {
   if (p->word_bits <= 0) return KIV_ERR_BAD_WORD_BITS;
   if (!p->dBRng || !p->sBRng || !p->iBRng || !p->InitStream) return KIV_ERR_NULL_POINTER;
   i32 family = NRegBrngsNew;
-  if (family == i32(__RegBrngsNew.size())) return KIV_ERR_NO_MEMORY;
+  if (family == max_families) return KIV_ERR_NO_MEMORY;
   __RegBrngsNew[family] = *p;
   NumOffsets[family] = 1;
   NRegBrngsNew = family + 1;
-  return (family + 1) << 20;
+  return (family + 1) << member_bits;
 }
 
 int __kivGetNumRegBrngs(void) { return NRegBrngsNew; }

@@ -4,6 +4,10 @@
 
 #include "random/streams/engines.h"
 
+// An id is (family + 1) 2^member_bits + member. Those below the first family's are the older ids.
+constexpr int member_bits = 20;
+constexpr i32 family_of(u32 id) { return i32(id >> member_bits) - 1; }
+
 // The registry row of a valid id, as every stream carries one.
 inline const BrngProperties& brng_row(u32 id) {
   i32 family, member;

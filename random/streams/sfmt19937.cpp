@@ -1,3 +1,4 @@
+// Saito and Matsumoto's SIMD-oriented Fast Mersenne Twister, of the exponent 19937.
 #include <algorithm>
 #include <bit>
 
@@ -17,7 +18,7 @@ struct SFMT19937 {
 
   static int seed(State& s, int n, const u32* params) {
     const u32 one = 1;
-    if (n <= 0) n = 1, params = &one;
+    if (n <= 0) return seed(s, 1, &one);
     _InitStateVector(s, n, params);
     s.tail_pos = s.tail_len = 0;
     return KIV_OK;
@@ -44,7 +45,7 @@ struct SFMT19937 {
   }
 
   static int skip(State& s, u64 count) {
-    constexpr i64 worth_a_table = 19968;
+    constexpr i64 worth_a_table = degree;
     return i64(count) >= worth_a_table ? __kiv_SkipAheadSWin(&s, &generator, count)
                                        : __kiv_SkipAheadHorner(&s, &generator, count);
   }
@@ -56,12 +57,13 @@ struct SFMT19937 {
 
  private:
   using Ring = ::Ring<State>;
-  static constexpr int words = Ring::words, middle = 488;
+  static constexpr int words = Ring::words, middle = 4 * 122, degree = 32 * words;
 
   static __m128i load(const u32a* x) { return _mm_loadu_si128(reinterpret_cast<const __m128i_u*>(x)); }
   static void store(u32a* x, __m128i element) { _mm_storeu_si128(reinterpret_cast<__m128i_u*>(x), element); }
 
-  // The element after c and d, from those 156 and 34 places back.
+  // The element after c and d, from a and b, which lie 156 and 34 places back:
+  // a ^ (a << 8) ^ (b >> 11 & mask) ^ (c >> 8) ^ (d << 18), with a and c shifted as a whole, b and d word by word.
   static __m128i next(__m128i a, __m128i b, __m128i c, __m128i d) {
     const __m128i mask = _mm_setr_epi32(i32(0xdfffffef), i32(0xddfecb7f), i32(0xbffaffff), i32(0xbffffff6));
     __m128i far = a ^ _mm_slli_si128(a, 1) ^ (_mm_srli_epi32(b, 11) & mask);
@@ -137,29 +139,31 @@ struct SFMT19937 {
 
   // The published array seeding, which mixes the key's length in first, and the certification of the period.
   static void _InitStateVector(State& s, int len, const u32* key) {
-    constexpr int mid = 306, lag = 11;
+    constexpr int lag = 11, mid = (words - lag) / 2;
+    constexpr u32 filler = 0x8b8b8b8b, key_factor = 1664525, final_factor = 1566083941;
+    constexpr u32 parity_0 = 1, parity_3 = 0x13c9e684;  // of the first and the fourth word; the others have none
     u32* w = s.state_vector;
     auto at = [&](int i) -> u32& { return w[i % words]; };
     auto mix = [](u32 x, u32 factor) { return (x ^ x >> 27) * factor; };
-    std::fill_n(w, words, 0x8b8b8b8b);
+    std::fill_n(w, words, filler);
     int i = 0;
     for (int j = -1; j < std::max(len, words - 1); ++j, i = (i + 1) % words) {
-      u32 r = mix(at(i) ^ at(i + mid) ^ at(i + words - 1), 1664525);
+      u32 r = mix(at(i) ^ at(i + mid) ^ at(i + words - 1), key_factor);
       at(i + mid) += r;
       r += i + (j < 0 ? len : j < len ? key[j] : 0);
       at(i + mid + lag) += r;
       at(i) = r;
     }
     for (int k = 0; k < words; ++k, i = (i + 1) % words) {
-      u32 r = mix(at(i) + at(i + mid) + at(i + words - 1), 1566083941);
+      u32 r = mix(at(i) + at(i + mid) + at(i + words - 1), final_factor);
       at(i + mid) ^= r;
       r -= i;
       at(i + mid + lag) ^= r;
       at(i) = r;
     }
     s.idx = words;
-    bool certified = std::popcount((w[0] & 1) ^ (w[3] & 0x13c9e684)) & 1;
-    if (!certified) w[0] ^= 1;
+    bool certified = std::popcount((w[0] & parity_0) ^ (w[3] & parity_3)) & 1;
+    if (!certified) w[0] ^= parity_0;
   }
 
   static int _ProcessIdx(StreamState* stream, u64* nskip, u32* residual) {
@@ -204,7 +208,7 @@ struct SFMT19937 {
       .update_s = _UpdateS,
       .copy_state2 = _CopyState2,
       .rem_words = words,
-      .degree = 19968,
+      .degree = degree,
       .state_size = sizeof(State),
       .poly_terms = std::size(_kiv_sfmt19937_poly),
       .poly = _kiv_sfmt19937_poly,

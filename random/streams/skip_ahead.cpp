@@ -1,7 +1,9 @@
 #include "random/streams/skip_ahead.h"
 
+#include <bit>
+
 #include "jump_tables.h"
-#include "support/qor_core.h"
+#include "support/resources.h"
 
 namespace {
 struct Coefficients {
@@ -16,22 +18,21 @@ int skip_ahead(StreamState* stream, const LinearGenerator& g, u64 count, int sta
   u32 residual = 0;
   if (count == 0 || g.process_idx(stream, &count, &residual) == 0) return KIV_OK;
 
-  const i64 remainder_bytes = i64(g.rem_words) * 8;
-  auto* memory = static_cast<char*>(qor_serv_allocate(remainder_bytes + i64(states) * g.state_size, 128));
-  if (!memory) return KIV_ERR_NO_MEMORY;
+  const i64 remainder_bytes = 2 * i64(g.rem_words) * sizeof(u32);
+  const Scratch scratch(remainder_bytes + i64(states) * g.state_size);
+  if (!scratch) return KIV_ERR_NO_MEMORY;
+  char* const memory = scratch.as<char>();
   auto* remainder = reinterpret_cast<u32*>(memory);
   auto work = [&](int i) { return reinterpret_cast<StreamState*>(memory + remainder_bytes + i64(i) * g.state_size); };
 
-  int status = __kivPolyRem(count, g.degree, g.poly_terms, g.poly, g.rem_words, remainder);
-  if (status == KIV_OK) {
-    Coefficients coefficients = {remainder};
-    int top = g.degree - 1;
-    while (!coefficients[top]) --top;
-    evaluate(coefficients, top, work);
-    g.copy_state2(stream, work(0), residual);
-  }
-  qor_serv_deallocate(memory);
-  return status;
+  const int status = __kivPolyRem(count, g.degree, g.poly_terms, g.poly, g.rem_words, remainder);
+  if (status < 0) return status;
+  const Coefficients coefficients = {remainder};
+  int top = g.degree - 1;
+  while (!coefficients[top]) --top;
+  evaluate(coefficients, top, work);
+  g.copy_state2(stream, work(0), residual);
+  return KIV_OK;
 }
 }  // namespace
 
@@ -48,7 +49,7 @@ int __kiv_SkipAheadHorner(StreamState* stream, const LinearGenerator* generator,
 }
 
 int __kiv_SkipAheadSWin(StreamState* stream, const LinearGenerator* generator, u64 nskip) {
-  constexpr int window = 7;
+  constexpr int window = 7;  // the coefficients that follow a leading 1
   const LinearGenerator& g = *generator;
   return skip_ahead(stream, g, nskip, 2 + (1 << window), [&](Coefficients coefficients, int top, auto work) {
     StreamState *r = work(0), *power = work(1);
@@ -61,7 +62,7 @@ int __kiv_SkipAheadSWin(StreamState* stream, const LinearGenerator* generator, u
     advance(entry(0), window);
     g.copy_state1(power, stream);
     for (int v = 1; v < 1 << window; ++v) {
-      int highest = 1 << (31 - __builtin_clz(v));
+      int highest = int(std::bit_floor(u32(v)));
       if (v == highest && v > 1) g.update_s(power);
       g.copy_state1(entry(v), entry(v - highest));
       g.add_state(entry(v), power);

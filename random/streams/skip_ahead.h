@@ -1,5 +1,5 @@
 // Skipping far ahead in generators whose step is linear over GF(2). With p the step's characteristic polynomial,
-// n steps equal x^n mod p evaluated at the step.
+// after Haramoto and others, n steps equal x^n mod p evaluated at the step.
 #pragma once
 #include <algorithm>
 #include <type_traits>

@@ -3,10 +3,12 @@
 //
 // An image may come from anywhere. What is loaded must not make a later call read or write outside its data, so every
 // field that an engine or a distribution relies on is checked, rebuilt or dropped.
+#include <cstddef>
 #include <cstdio>
 #include <cstring>
 
 #include "qor/kiv_streams.h"
+#include "random/distributions/chunk_records.h"
 #include "random/streams/chunks.h"
 #include "random/streams/registry.h"
 #include "support/qor_core.h"
@@ -14,7 +16,9 @@
 namespace {
 using u16 = std::uint16_t;
 
-constexpr u32 magic_word = 0x474E5202;  // the version in byte 0, then "RNG"
+// An image starts with its version in one byte, and three letters.
+constexpr u32 current_version = 2, letters = 'R' | 'N' << 8 | 'G' << 16;
+constexpr u32 magic_word = current_version | letters << 8;
 
 struct SavedStreamHeader {
   u32 magic;
@@ -35,16 +39,21 @@ struct OldSavedStreamHeader {  // versions 0 and 1
   u32 brng_id;
 };
 
-constexpr u32 chunk_record_bytes = 24;  // id, key and size, without the data
+// The chunk's data follow. Version 0 has no key.
+struct [[gnu::packed]] SavedChunkRecord {
+  u32 id;
+  u64 key[2];
+  i32 size;
+};
 
-u32 byte0(u32 magic) { return magic & 0xFF; }
+u32 version_of(u32 magic) { return magic & 0xFF; }
 
 // A file's name: as given, or `length` bytes of it.
 class FileName {
  public:
   FileName(const char* name, int length) : text(name) {
     if (length < 0) return;
-    copy = static_cast<char*>(qor_serv_allocate(std::size_t(length) + 1, 128));
+    copy = static_cast<char*>(qor_serv_allocate(std::size_t(length) + 1, block_alignment));
     text = copy;
     if (copy) *std::copy_n(name, length, copy) = 0;
   }
@@ -65,9 +74,8 @@ template <class Write> bool save(const StreamState* stream, Write write) {
   SavedStreamHeader header = {magic_word, sizeof header, 0, u32(state_size), chunks, 0, stream->brng_id};
   if (!write(&header, sizeof header) || !write(stream + 1, state_size)) return false;
   for (const StreamChunk* node = stream->chunks; node; node = node->next) {
-    if (!write(&node->id, 4) || !write(node->key, 16) || !write(&node->size, 4) || !write(node->data, node->size)) {
-      return false;
-    }
+    const SavedChunkRecord record = {node->id, {node->key[0], node->key[1]}, node->size};
+    if (!write(&record, sizeof record) || !write(node->data, node->size)) return false;
   }
   return true;
 }
@@ -97,13 +105,15 @@ struct Source {
   int read(void* destination, std::size_t bytes) const { return bytes ? reader(destination, int(bytes), 1, from) : 0; }
 };
 
-// Reads the header of any version as one of version 2.
+// Reads the header of any version as one of the current version.
 int read_header(const Source& source, SavedStreamHeader* header) {
-  int status = source.read(&header->magic, 4);
+  constexpr int magic_bytes = sizeof header->magic;
+  int status = source.read(&header->magic, magic_bytes);
   if (status < 0) return status;
-  if (byte0(header->magic) == 2) return source.read(reinterpret_cast<char*>(header) + 4, sizeof *header - 4);
+  if (version_of(header->magic) == current_version)
+    return source.read(reinterpret_cast<char*>(header) + magic_bytes, sizeof *header - magic_bytes);
   OldSavedStreamHeader old;
-  status = source.read(reinterpret_cast<char*>(&old) + 4, sizeof old - 4);
+  status = source.read(reinterpret_cast<char*>(&old) + magic_bytes, sizeof old - magic_bytes);
   if (status < 0) return status;
   *header = {header->magic, sizeof *header, 0, old.state_size, old.chunks, 0, old.brng_id};
   return KIV_OK;
@@ -111,9 +121,9 @@ int read_header(const Source& source, SavedStreamHeader* header) {
 
 int __kivValidateHeader(const Source& source, const SavedStreamHeader& header) {
   u32 magic = header.magic;
-  // Some images have the version in byte 3 instead.
-  if ((magic & 0xFFFFFF00) != 0x474E5200 && (magic & 0x00FFFFFF) != 0x00474E52) return source.bad_format;
-  if (byte0(magic) >= 3 && magic > 0x02FFFFFF) return source.bad_version;
+  // Some images have the letters first, and the version in the last byte.
+  if (magic >> 8 != letters && (magic & 0xFFFFFF) != letters) return source.bad_format;
+  if (version_of(magic) > current_version && magic >> 24 > current_version) return source.bad_version;
   BrngProperties row;
   if (__kivGetBrngProperties(header.brng_id, &row) < 0) return source.bad_format;
   if (header.state_size != engine_bytes(row) || header.header_size < sizeof header) return source.bad_format;
@@ -125,19 +135,21 @@ bool fits(const StreamState* stream, u32 id, i32 size) {
   if (size < 0) return false;
   switch (id) {
     case CHUNK_SGAUSSIAN:
-    case CHUNK_SGAMMA:
-      return size == 8;
+      return size == sizeof(BoxMullerPair<float>);
     case CHUNK_DGAUSSIAN:
+      return size == sizeof(BoxMullerPair<double>);
+    case CHUNK_SGAMMA:
+      return size == sizeof(GammaCarry<float>);
     case CHUNK_DGAMMA:
-      return size == 16;
+      return size == sizeof(GammaCarry<double>);
     case CHUNK_POISSON:
-      return size == 696;
+      return size == sizeof(PoissonSetup);
     case CHUNK_NEGBINOMIAL:
-      return size == 1328;
+      return size == sizeof(NegbinomialSetup);
     case CHUNK_BINOMIAL:
-      return size == 544;
-    case CHUNK_HYPERGEOMETRIC:
-      return size >= 56 && size % 8 == 0;
+      return size == sizeof(BinomialSetup);
+    case CHUNK_HYPERGEOMETRIC:  // the smallest record is a table of two values
+      return size >= HypergeometricTableSetup::bytes(2) && size % sizeof(double) == 0;
     case CHUNK_SOBOL_DIRECTIONS:
     case CHUNK_NIEDERR_USER:
     case CHUNK_SOBOL_POINT:
@@ -153,10 +165,19 @@ bool fits(const StreamState* stream, u32 id, i32 size) {
 // Distributions search their set-up tables without bounds. With a NaN for a key they build them anew, and go on with
 // the same numbers.
 void forget_setup(u32 id, void* data) {
-  constexpr int poisson_second_key = 336;
-  char* keys = static_cast<char*>(data);
-  if (id >= CHUNK_POISSON && id <= CHUNK_HYPERGEOMETRIC) std::memset(keys, 0xFF, sizeof(double));
-  if (id == CHUNK_POISSON) std::memset(keys + poisson_second_key, 0xFF, sizeof(double));
+  // Bytes of all ones are a NaN, in a float key as in a double one.
+  auto spoil_key = [data](std::size_t offset) { std::memset(static_cast<char*>(data) + offset, 0xFF, sizeof(double)); };
+  switch (id) {
+    case CHUNK_POISSON:
+      spoil_key(offsetof(PoissonSetup, hat.key));
+      return spoil_key(offsetof(PoissonSetup, cdf_key));
+    case CHUNK_NEGBINOMIAL:
+      return spoil_key(offsetof(NegbinomialSetup, key_a));
+    case CHUNK_BINOMIAL:
+      return spoil_key(offsetof(BinomialSetup, key_ntrial));
+    case CHUNK_HYPERGEOMETRIC:
+      return spoil_key(offsetof(HypergeometricKeys, key_l));
+  }
 }
 
 int read_chunk(const Source& source, u32 magic, StreamState* stream) {
@@ -164,12 +185,12 @@ int read_chunk(const Source& source, u32 magic, StreamState* stream) {
   u64 key[2] = {};
   i32 size;
   int status = source.read(&id, sizeof id);
-  if (status == KIV_OK && byte0(magic) != 0) status = source.read(key, sizeof key);
+  if (status == KIV_OK && version_of(magic) != 0) status = source.read(key, sizeof key);
   if (status == KIV_OK) status = source.read(&size, sizeof size);
   if (status < 0) return status;
   if (!fits(stream, id, size)) return source.bad_format;
 
-  void* data = qor_serv_allocate(size, 128);
+  void* data = qor_serv_allocate(size, block_alignment);
   if (!data) return KIV_ERR_NO_MEMORY;
   status = source.read(data, size);
   if (status == KIV_OK) {
@@ -181,7 +202,7 @@ int read_chunk(const Source& source, u32 magic, StreamState* stream) {
 }
 
 int __kivReadChunks(const Source& source, const SavedStreamHeader& header, StreamState* stream) {
-  if (header.chunks > 0 && byte0(header.magic) > 2) return KIV_ERR_FILE_READ;
+  if (header.chunks > 0 && version_of(header.magic) > current_version) return KIV_ERR_FILE_READ;
   int status = KIV_OK;
   for (int i = 0; i < header.chunks && status == KIV_OK; ++i) status = read_chunk(source, header.magic, stream);
   return status;
@@ -222,7 +243,7 @@ int load(StreamState** stream, const Source& source) {
 
 int __kivGetStreamSize(const StreamState* stream) {
   i64 size = sizeof(SavedStreamHeader) + engine_bytes(brng_row(stream->brng_id));
-  for (const StreamChunk* node = stream->chunks; node; node = node->next) size += chunk_record_bytes + node->size;
+  for (const StreamChunk* node = stream->chunks; node; node = node->next) size += sizeof(SavedChunkRecord) + node->size;
   return size <= INT32_MAX ? int(size) : KIV_ERR_NO_MEMORY;
 }
 

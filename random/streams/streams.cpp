@@ -1,6 +1,8 @@
+// Creating, splitting, copying and deleting streams.
 #include <cstring>
 
 #include "qor/kiv_streams.h"
+#include "random/streams/chunks.h"
 #include "random/streams/registry.h"
 #include "support/qor_core.h"
 
@@ -23,10 +25,10 @@ int __kivAllocateStream(StreamState** stream, const BrngProperties* table, u32 i
   int status = __kivIsBrngValid(table, family, member);
   if (status < 0) return status;
   std::size_t bytes = sizeof(StreamState) + engine_bytes(table[family]);
-  *stream = static_cast<StreamState*>(qor_serv_allocate(bytes, 128));
+  *stream = static_cast<StreamState*>(qor_serv_allocate(bytes, block_alignment));
   if (!*stream) return KIV_ERR_NO_MEMORY;
   std::memset(static_cast<void*>(*stream), 0, bytes);  // a saved image must not carry old heap content
-  **stream = {id, 1, nullptr};
+  **stream = {.brng_id = id, .mark = 1, .chunks = nullptr};
   return KIV_OK;
 }
 
@@ -100,7 +102,7 @@ int __kivCopyChunks(StreamState* dst, const StreamState* src) {
     bool shared = __kivFindGlobRODataTableEntry(&row, node->key) == KIV_OK;
     int status = KIV_ERR_NO_MEMORY;
     if (!shared) {
-      data = qor_serv_allocate(node->size, 128);
+      data = qor_serv_allocate(node->size, block_alignment);
       if (data) std::memcpy(data, node->data, node->size);
     }
     if (data) status = __kivAddChunk(dst, node->id, node->key, data, node->size);

@@ -15,8 +15,9 @@ struct TRNG {
   };
 
   static int seed(State& s, int n, const u32* params) {
+    constexpr u32 default_retry_limit = 10;
     s.reserved = 0;
-    s.retry_limit = n >= 2 && params[1] != 0 ? params[1] : 10;
+    s.retry_limit = n >= 2 && params[1] != 0 ? params[1] : default_retry_limit;
     return KIV_OK;
   }
 

@@ -18,22 +18,25 @@ template <class State> class Twister {
   // The published array seeding; without a key, the key {1}.
   static void _InitStateVector(State& s, int len, const u32* key) {
     const u32 one = 1;
-    if (len <= 0) len = 1, key = &one;
+    if (len <= 0) return _InitStateVector(s, 1, &one);
+    constexpr u32 first_word = 19650218, fill_factor = 1812433253, key_factor = 1664525, final_factor = 1566083941;
     u32* w = s.state_vector;
     auto mixed = [&](int i, u32 factor) { return (w[i - 1] ^ w[i - 1] >> 30) * factor; };
-    w[0] = 19650218;
-    for (int i = 1; i < words; ++i) w[i] = mixed(i, 1812433253) + i;
+    w[0] = first_word;
+    for (int i = 1; i < words; ++i) w[i] = mixed(i, fill_factor) + i;
 
     int i = 1;
     auto next = [&] {
-      if (++i == words) w[0] = w[words - 1], i = 1;
+      if (++i < words) return;
+      w[0] = w[words - 1];
+      i = 1;
     };
     for (int k = 0, j = 0; k < std::max(words, len); ++k, next()) {
-      w[i] = (w[i] ^ mixed(i, 1664525)) + key[j] + j;
+      w[i] = (w[i] ^ mixed(i, key_factor)) + key[j] + j;
       if (++j == len) j = 0;
     }
-    for (int k = 1; k < words; ++k, next()) w[i] = (w[i] ^ mixed(i, 1566083941)) - i;
-    w[0] = 0x80000000;
+    for (int k = 1; k < words; ++k, next()) w[i] = (w[i] ^ mixed(i, final_factor)) - i;
+    w[0] = 0x80000000;  // so that the state isn't zero
     s.idx = words;
   }
 
@@ -66,6 +69,7 @@ template <class State> class Twister {
     return KIV_OK;
   }
 
+  // The upper bits of u and the lower ones of v, times the matrix A: shifted right, and plus matrix_a if they are odd.
   template <class Word> static Word twist(const TwisterParameters& p, Word u, Word v) {
     constexpr u32 lower = (1u << State::lower_bits) - 1;
     return ((u & ~lower) | (v & lower)) >> 1 ^ (-(v & 1) & p.matrix_a);

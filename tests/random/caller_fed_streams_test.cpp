@@ -22,7 +22,10 @@ struct Supply {
     for (int i = 0; i < count; ++i) buffer[(*idx + i) % *n] = T(given++);
     return count;
   }
-  static void start() { given = calls = 0, answer = size; }
+  static void start() {
+    given = calls = 0;
+    answer = size;
+  }
 };
 
 template <class T> struct FedStream : Stream {

@@ -24,7 +24,10 @@ double normal_cdf(double x) { return std::erfc(-x / std::sqrt(2)) / 2; }
 double gamma_cdf(double alpha, double x) {
   if (x <= 0) return 0;
   double term = std::exp(alpha * std::log(x) - x - std::lgamma(alpha + 1)), sum = 0;
-  for (int k = 1; term > 1e-12 || k < x; ++k) sum += term, term *= x / (alpha + k);
+  for (int k = 1; term > 1e-12 || k < x; ++k) {
+    sum += term;
+    term *= x / (alpha + k);
+  }
   return sum;
 }
 double beta_cdf(double p, double q, double x) {
@@ -33,7 +36,10 @@ double beta_cdf(double p, double q, double x) {
   double term =
              std::exp(p * std::log(x) + q * std::log1p(-x) + std::lgamma(p + q) - std::lgamma(p + 1) - std::lgamma(q)),
          sum = 0;
-  for (int k = 1; term > 1e-12; ++k) sum += term, term *= x * (p + q + k - 1) / (p + k);
+  for (int k = 1; term > 1e-12; ++k) {
+    sum += term;
+    term *= x * (p + q + k - 1) / (p + k);
+  }
   return sum;
 }
 
@@ -100,18 +106,6 @@ template <class T> std::vector<Case<T>> all_cases() {
   };
 #undef DRAW
 }
-
-// One number for ever, or none.
-template <class T> struct Monotonous : Stream {
-  T buffer[1];
-  inline static T number;
-  inline static int count;
-  explicit Monotonous(T n, bool any = true) {
-    number = n, count = any;
-    auto refill = [](StreamState*, int*, T* buffer, int*, int*, int*) { return *buffer = number, count; };
-    status = by_precision<T>(__kivsNewAbstractStream, __kivdNewAbstractStream)(&state, 1, buffer, 0, 1, refill);
-  }
-};
 
 // The first test, since a routine that was found once stays known.
 TEST(TriangularMultiplies, DoNothingWithoutTheCoreRoutine) {
@@ -231,20 +225,23 @@ TYPED_TEST(Continuous, InvertTheGaussianAndCauchyLaws) {
 }
 
 int callbacks;
-i32 count_callback(PuxErrorContext*) { return ++callbacks, 0; }
+i32 count_callback(PuxErrorContext*) {
+  ++callbacks;
+  return 0;
+}
 
 // Also when the stream gives no numbers, or one whose logarithm is reported.
 TYPED_TEST(Continuous, LeaveTheThreadAsItWas) {
   using T = TypeParam;
-  constexpr unsigned flags = 0x3f, traps = _MM_MASK_INVALID | _MM_MASK_DIV_ZERO | _MM_MASK_OVERFLOW;
+  constexpr unsigned flags = _MM_EXCEPT_MASK, traps = _MM_MASK_INVALID | _MM_MASK_DIV_ZERO | _MM_MASK_OVERFLOW;
   const unsigned before = _mm_getcsr(), unusual = (before & ~(traps | flags)) | _MM_EXCEPT_UNDERFLOW;
-  unsigned short x87_before, x87_after, x87_unusual = 0x37a;
+  unsigned short x87_before, x87_after, x87_unusual = 0x37a;  // traps invalid operations and divisions by zero
   asm volatile("fnstcw %0" : "=m"(x87_before));
   qor_pux_kernel_SetErrorCallBack(count_callback);
   qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
   const u32 mode = qor_pux_kernel_GetMode();
   Stream good(BRNG_MT19937, {5});
-  Monotonous<T> empty(0, false);
+  ConstantStream<T> empty(0, true);
   for (const Case<T>& c : all_cases<T>()) {
     for (Stream* stream : {&good, static_cast<Stream*>(&empty)}) {
       T r[100];
@@ -275,8 +272,8 @@ TYPED_TEST(Continuous, LeaveTheThreadAsItWas) {
 
 TYPED_TEST(Continuous, StayFiniteAtTheEndsOfTheUnitInterval) {
   using T = TypeParam;
-  constexpr bool twin = sizeof(T) == 8;
-  const double ln = least_ln[twin], end = twin ? 5.8635847487551676 : 3.8325068950653076;
+  constexpr bool is_double = sizeof(T) == 8;
+  const double ln = least_ln[is_double], end = is_double ? 5.8635847487551676 : 3.8325068950653076;
 #define DRAW(name, ...) \
   [](StreamState* s, T* r) { return by_precision<T>(_kivsRng##name, _kivdRng##name)(__VA_ARGS__); }
   const struct {
@@ -297,7 +294,7 @@ TYPED_TEST(Continuous, StayFiniteAtTheEndsOfTheUnitInterval) {
   };
 #undef DRAW
   for (const auto& c : cases) {
-    Monotonous<T> zeros(0);
+    ConstantStream<T> zeros(0);
     T r[2];
     qor_pux_kernel_SetErrStatus(0);
     EXPECT_EQ(c.draw(zeros.state, r), 0);

@@ -24,8 +24,11 @@ struct Case {
 
 template <class... Numbers> std::string title(const char* name, Numbers... numbers) {
   std::string all = name;
-  char text[32];
-  ((std::snprintf(text, sizeof text, " %g", double(numbers)), all += text), ...);
+  for (double number : {double(numbers)...}) {
+    char text[32];
+    std::snprintf(text, sizeof text, " %.12g", number);
+    all += text;
+  }
   return all;
 }
 
@@ -148,7 +151,8 @@ std::vector<Case> all_cases() {
       poisson_v(0.05),
   };
   for (double mean : {0.1, 0.9, 1.5, 3., 6., 12., 26.9, 27., 50., 101., 300., 5000., 65536., 65537., 1e7})
-    for (const Case& c : {poisson(0, mean), poisson(1, mean), poisson_v(mean)}) cases.push_back(c);
+    for (const Case& c : {poisson(PoissonPtpe, mean), poisson(PoissonNormal, mean), poisson_v(mean)})
+      cases.push_back(c);
   return cases;
 }
 
@@ -245,24 +249,11 @@ TEST_F(Integer, TakeAMeanForEachPoissonNumber) {
   }
 }
 
-// One number for ever, or none.
-struct Monotonous : Stream {
-  double doubles[64];
-  float floats[64];
-  inline static double number;
-  inline static int count;
-  Monotonous(double x, bool is_double, bool any = true) {
-    number = x, count = any ? 64 : 0;
-    if (is_double)
-      status = __kivdNewAbstractStream(&state, 64, doubles, 0, 1, refill<double>);
-    else
-      status = __kivsNewAbstractStream(&state, 64, floats, 0, 1, refill<float>);
-  }
-  template <class T> static int refill(StreamState*, int*, T* buffer, int*, int*, int*) {
-    std::fill_n(buffer, count, T(number));
-    return count;
-  }
-};
+// From a stream of floats or one of doubles, whichever the distribution takes, that always gives u.
+int draw_from_constant(const Case& c, double u, int n, i32* r) {
+  const int status = c.draw(ConstantStream<float>(u).state, n, r);
+  return status == KIV_ERR_ABSTRACT_TYPE ? c.draw(ConstantStream<double>(u).state, n, r) : status;
+}
 
 TEST_F(Integer, AreMadeOfSingleUniformNumbers) {
   const struct {
@@ -294,15 +285,14 @@ TEST_F(Integer, AreMadeOfSingleUniformNumbers) {
       {negative_binomial(2, 0.5), 0.5, 2},
       {negative_binomial(2, 0.5), 0.6, 2},
       {negative_binomial(2, 1), 0.9, 0},
-      {poisson(0, 0), 0.9, 0},
-      {poisson(1, 0), 0.9, 0},
-      {poisson(0, 1), 0.7, 1},
-      {poisson(1, 0.5), 0.7, 1},
+      {poisson(PoissonPtpe, 0), 0.9, 0},
+      {poisson(PoissonNormal, 0), 0.9, 0},
+      {poisson(PoissonPtpe, 1), 0.7, 1},
+      {poisson(PoissonNormal, 0.5), 0.7, 1},
   };
   for (const auto& [c, u, expected] : cases) {
-    Monotonous stream(u, !c.name.starts_with("B") && !c.name.starts_with("g") && !c.name.starts_with("Poisson 1"));
     i32 r;
-    EXPECT_EQ(c.draw(stream.state, 1, &r), 0) << c.name;
+    EXPECT_EQ(draw_from_constant(c, u, 1, &r), 0) << c.name;
     EXPECT_EQ(r, expected) << c.name << ", " << u;
   }
 }
@@ -310,31 +300,33 @@ TEST_F(Integer, AreMadeOfSingleUniformNumbers) {
 // Also rejection, from a stream that always gives the same number.
 TEST_F(Integer, EndWhateverTheNumbers) {
   for (double u : {0., 0.4, 1.})
-    for (bool is_double : {false, true})
-      for (const Case& c : all_cases()) {
-        Monotonous stream(u, is_double);
-        i32 r[3];
-        const int status = c.draw(stream.state, 3, r);
-        if (status == 0 && c.name[0] != 'u')
-          for (i32 x : r) EXPECT_TRUE(c.least <= x && x <= c.most) << c.name << ", " << u << ": " << x;
-        else
-          EXPECT_TRUE(status == 0 || status == KIV_ERR_BAD_ARGUMENT || status == KIV_ERR_ABSTRACT_TYPE) << c.name;
-      }
+    for (const Case& c : all_cases()) {
+      i32 r[3];
+      const int status = draw_from_constant(c, u, 3, r);
+      if (status == 0 && c.name[0] != 'u')
+        for (i32 x : r) EXPECT_TRUE(c.least <= x && x <= c.most) << c.name << ", " << u << ": " << x;
+      else
+        EXPECT_TRUE(status == 0 || status == KIV_ERR_BAD_ARGUMENT || status == KIV_ERR_ABSTRACT_TYPE) << c.name;
+    }
 }
 
 int callbacks;
-i32 count_callback(PuxErrorContext*) { return ++callbacks, 0; }
+i32 count_callback(PuxErrorContext*) {
+  ++callbacks;
+  return 0;
+}
 
 TEST_F(Integer, LeaveTheThreadAsItWas) {
-  constexpr unsigned flags = 0x3f;
+  constexpr unsigned flags = _MM_EXCEPT_MASK;
   const unsigned before = _mm_getcsr(), unusual = (before & ~flags & ~_MM_MASK_DIV_ZERO) | _MM_ROUND_DOWN;
-  unsigned short x87_before, x87_after, x87_unusual = 0x37a;
+  unsigned short x87_before, x87_after, x87_unusual = 0x37a;  // traps invalid operations and divisions by zero
   asm volatile("fnstcw %0" : "=m"(x87_before));
   qor_pux_kernel_SetErrorCallBack(count_callback);
   qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
   const u32 mode = qor_pux_kernel_GetMode();
   Stream good(BRNG_MT19937, {5});
-  Monotonous no_floats(0, false, false), no_doubles(0, true, false);
+  ConstantStream<float> no_floats(0, true);
+  ConstantStream<double> no_doubles(0, true);
   for (const Case& c : all_cases())
     for (Stream* stream : {&good, static_cast<Stream*>(&no_floats), static_cast<Stream*>(&no_doubles)}) {
       i32 r[100];
@@ -372,9 +364,9 @@ TEST_F(Integer, TellWhatIsWrong) {
       {negative_binomial(INFINITY, 1), KIV_ERR_BAD_ARGUMENT},
       {negative_binomial(3, 0), KIV_ERR_BAD_ARGUMENT},
       {negative_binomial(3, 1e-10), KIV_ERR_BAD_ARGUMENT},
-      {poisson(0, -1), KIV_ERR_BAD_ARGUMENT},
-      {poisson(0, nan), KIV_ERR_BAD_ARGUMENT},
-      {poisson(1, INFINITY), KIV_ERR_BAD_ARGUMENT},
+      {poisson(PoissonPtpe, -1), KIV_ERR_BAD_ARGUMENT},
+      {poisson(PoissonPtpe, nan), KIV_ERR_BAD_ARGUMENT},
+      {poisson(PoissonNormal, INFINITY), KIV_ERR_BAD_ARGUMENT},
       {poisson(2, 1), KIV_ERR_BAD_METHOD},
       {poisson(-1, 1), KIV_ERR_BAD_METHOD},
   };
@@ -388,7 +380,8 @@ TEST_F(Integer, TellWhatIsWrong) {
   EXPECT_EQ(stream.draw<u32>(1), copy.draw<u32>(1));
 
   // Most keep something with the stream: a block and a node of its list.
-  for (const Case& c : {poisson(0, 3), binomial(9, 0.3), negative_binomial(3, 0.3), hypergeometric(1000, 500, 500)})
+  for (const Case& c :
+       {poisson(PoissonPtpe, 3), binomial(9, 0.3), negative_binomial(3, 0.3), hypergeometric(1000, 500, 500)})
     for (int failing : {1, 2}) {
       Stream other(BRNG_MT19937, {7});
       core_fail_allocation(failing);

@@ -49,7 +49,7 @@ TEST(QuasiRandom, SpreadsEveryNiederreiterDimension) {
 // Direction numbers of one's own, and what follows from them.
 struct Sequence {
   u32 dimen;
-  std::vector<u32> params = {dimen, 1, 4};
+  std::vector<u32> params = {dimen, QRNG_USER_PARAMS, QRNG_DIRECTIONS};
 
   explicit Sequence(u32 dimen) : dimen(dimen) {
     std::mt19937 random(dimen);

@@ -48,8 +48,10 @@ TEST(MRG32K3A, DeliversThePublishedSequence) {
 
   i64 x[3] = {12345, 12345, 12345}, y[3] = {12345, 12345, 12345};
   auto push = [](i64* s, i64 next, i64 m) {
-    s[0] = s[1], s[1] = s[2];
-    return s[2] = (next % m + m) % m;
+    s[0] = s[1];
+    s[1] = s[2];
+    s[2] = (next % m + m) % m;
+    return s[2];
   };
   for (u32 word : z) {
     i64 difference = push(x, 1403580 * x[1] - 810728 * x[0], m1) - push(y, 527612 * y[2] - 1370589 * y[0], m2);
@@ -130,7 +132,7 @@ TEST(WH, HasMembersOfFullPeriod) {
     for (; n != 0; n >>= 1, a = a * a % m) result = n & 1 ? result * a % m : result;
     return result;
   };
-  for (int member = 0; member < 273; ++member) {
+  for (int member = 0; member < BRNG_WH_MEMBERS; ++member) {
     for (int c = 0; c < 4; ++c) {
       u32 m = _kiv_WH_M[member][c], a = _kiv_WH_A[member][c];
       ASSERT_EQ(_kivdWH_IM_Tab[member][c], 1.0 / m);

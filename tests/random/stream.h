@@ -1,7 +1,8 @@
-// A stream for tests, drawn through its registry row.
+// Streams for tests, drawn through their registry row.
 #pragma once
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -48,4 +49,23 @@ class Stream {
 
   StreamState* state = nullptr;
   int status = 0;
+};
+
+// Gives one float or double for ever or, if it is empty, none.
+template <class T> class ConstantStream : public Stream {
+  static constexpr int size = 64;
+  T buffer_[size];
+
+  static int keep_all(StreamState*, int*, T*, int*, int*, int*) { return size; }
+  static int give_none(StreamState*, int*, T*, int*, int*, int*) { return 0; }
+
+ public:
+  explicit ConstantStream(double number, bool is_empty = false) {
+    std::fill_n(buffer_, size, T(number));
+    if constexpr (std::is_same_v<T, float>) {
+      status = __kivsNewAbstractStream(&state, size, buffer_, 0, 1, is_empty ? give_none : keep_all);
+    } else {
+      status = __kivdNewAbstractStream(&state, size, buffer_, 0, 1, is_empty ? give_none : keep_all);
+    }
+  }
 };

@@ -1,8 +1,8 @@
 // Feeds any bytes to the stream loader and draws from whatever it accepts. Built on request, by clang, beside a release
 // build:
 //   clang++ -std=gnu++20 -O1 -g -mavx2 -mfma -ffp-contract=off -fsanitize=fuzzer,address,undefined -I. -Iinclude
-//     -Ibuild/release/generated tests/random/stream_image_fuzz.cpp $(ls random/*/*.cpp | grep -v _tables)
-//     -Lbuild/release/lib -Wl,-rpath,build/release/lib -lqor_core -o stream_image_fuzz
+//     -Ibuild/release/generated tests/random/stream_image_fuzz.cpp $(ls random/{streams,quasi*}/*.cpp | grep -v
+//     _tables) -Lbuild/release/lib -Wl,-rpath,build/release/lib -lqor_core -o stream_image_fuzz
 //   mkdir corpus
 //   ASAN_OPTIONS=max_allocation_size_mb=100:allocator_may_return_null=1 ./stream_image_fuzz -max_total_time=600 corpus
 #include <sys/mman.h>
@@ -29,8 +29,9 @@ extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
     std::ofstream(name, std::ios::binary).write(image.data(), image.size());
   };
   for (u32 id = BRNG_MCG31M1; id <= BRNG_PHILOX4X32X10; id += BRNG_MCG31M1) add(id, {1});
-  std::vector<u32> directions(3 + 32 * 319, 5);
-  directions[0] = 319, directions[1] = 1, directions[2] = 4;
+  constexpr u32 dimen = QRNG_NIEDERR_DIMENSIONS + 1;  // so that they lie in a chunk
+  std::vector<u32> directions = {dimen, QRNG_USER_PARAMS, QRNG_DIRECTIONS};
+  directions.resize(3 + 32 * dimen, 5);
   add(BRNG_NIEDERR, directions);
   directions[0] = 3;
   add(BRNG_SOBOL, directions);
@@ -57,7 +58,7 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t siz
   if (__kivLoadStreamF(&stream, name.c_str(), -1) < 0) return 0;
   draw(stream);
   __kivLeapfrogStream(stream, 1, 3);
-  __kivLeapfrogStream(stream, 1, INT32_MAX);  // for quasi-random families: the second dimension alone
+  __kivLeapfrogStream(stream, 1, QRNG_SELECT_DIMENSION);  // for quasi-random families: the second dimension alone
   draw(stream);
   __kivCopyStream(&copy, stream);
   if (copy) __kivDeleteStream(&copy);

@@ -11,12 +11,6 @@
 namespace {
 using Image = std::vector<char>;
 
-Image save(const Stream& stream) {
-  Image image(__kivGetStreamSize(stream.state));
-  EXPECT_EQ(__kivSaveStreamM(stream.state, image.data()), 0);
-  return image;
-}
-
 Stream load(const Image& image) {
   Stream stream;
   stream.status = __kivLoadStreamM(&stream.state, image.data());
@@ -54,7 +48,7 @@ class File {
 
 // Direction numbers of the caller's: kept in chunks by Sobol, and by Niederreiter above 318 dimensions.
 Stream quasi_random(u32 id, u32 dimensions) {
-  std::vector<u32> words = {dimensions, 1, 4};
+  std::vector<u32> words = {dimensions, QRNG_USER_PARAMS, QRNG_DIRECTIONS};
   for (u32 d = 0; d < dimensions; ++d) {
     for (u32 bit = 0; bit < 32; ++bit) words.push_back(u32(-1) << (31 - bit));
   }
@@ -75,10 +69,10 @@ std::vector<Stream> every_engine() {
 TEST(StreamImage, ContinuesWhereTheStreamStood) {
   for (Stream& stream : every_engine()) {
     stream.draw<float>(11);
-    Image image = save(stream);
+    Image image = stream.image();
     Stream loaded = load(image);
     ASSERT_EQ(loaded.status, 0) << std::hex << stream.state->brng_id;
-    EXPECT_EQ(save(loaded).size(), image.size());
+    EXPECT_EQ(loaded.image().size(), image.size());
     EXPECT_EQ(Stream(loaded).draw<u32>(700), Stream(stream).draw<u32>(700)) << std::hex << stream.state->brng_id;
     EXPECT_EQ(Stream(loaded).draw<float>(700), Stream(stream).draw<float>(700)) << std::hex << stream.state->brng_id;
     EXPECT_EQ(loaded.draw<double>(700), stream.draw<double>(700)) << std::hex << stream.state->brng_id;
@@ -89,7 +83,7 @@ TEST(StreamImage, ContinuesWhereTheStreamStood) {
 TEST(StreamImage, SharesKeyedDataOnlyWhenItIsTheSame) {
   Stream stream = quasi_random(BRNG_SOBOL, 3);
   void* data = __kivSearchChunk(stream.state, CHUNK_SOBOL_DIRECTIONS);
-  Image image = save(stream);
+  Image image = stream.image();
   EXPECT_EQ(__kivSearchChunk(load(image).state, CHUNK_SOBOL_DIRECTIONS), data);
   image.back() ^= 1;  // the directions are the older chunk, and so the last
   Stream other = load(image);
@@ -98,7 +92,7 @@ TEST(StreamImage, SharesKeyedDataOnlyWhenItIsTheSame) {
 }
 
 TEST(StreamImage, HoldsHeaderStateAndChunks) {
-  Image image = save(Stream(BRNG_MCG31M1, {7}));
+  Image image = Stream(BRNG_MCG31M1, {7}).image();
   ASSERT_EQ(image.size(), 404u);
   u32 expected[] = {0x474E5202, 20, 8, 1, BRNG_MCG31M1, 7, 1132489760, 14, 0, 0, 0, 0, 352, 0};
   EXPECT_EQ(std::memcmp(image.data(), expected, sizeof expected), 0);
@@ -113,7 +107,7 @@ TEST(StreamImage, GoesThroughFiles) {
   ASSERT_EQ(loaded.status, 0);
   EXPECT_EQ(loaded.draw<double>(50), stream.draw<double>(50));
 
-  Image image = save(stream);
+  Image image = stream.image();
   for (std::size_t length = 0; length < image.size(); ++length) {
     file.write(image.data(), length);
     ASSERT_EQ(file.load().status, KIV_ERR_FILE_READ) << length;
@@ -131,7 +125,7 @@ TEST(StreamImage, GoesThroughFiles) {
 
 TEST(StreamImage, OlderVersionsStillLoad) {
   Stream stream(3, {5});  // an older id, too
-  Image state = save(stream);
+  Image state = stream.image();
   state = {state.begin() + 20, state.begin() + 36};
   for (u32 magic : {0x474E5200u, 0x474E5201u, 0x00474E52u}) {
     bool keys = magic == 0x474E5201u;
@@ -155,7 +149,7 @@ TEST(StreamImage, OlderVersionsStillLoad) {
 
 TEST(StreamImage, RefusesStatesThatEnginesCannotRun) {
   constexpr int state = 20, block = state + 8 + 24;  // of MCG31M1
-  Image mcg = save(Stream(BRNG_MCG31M1, {7}));
+  Image mcg = Stream(BRNG_MCG31M1, {7}).image();
   struct {
     const char* what;
     Image image;
@@ -179,7 +173,7 @@ TEST(StreamImage, RefusesStatesThatEnginesCannotRun) {
 
   // Derived lanes, powers and a missing multiplier come back as they were.
   Image damaged = with(with(mcg, block + 40, u64(99)), state + 4, 0);
-  EXPECT_EQ(save(load(damaged)), mcg);
+  EXPECT_EQ(load(damaged).image(), mcg);
 }
 
 // An image's addresses would decide what code runs.
@@ -190,7 +184,7 @@ TEST(StreamImage, NeverBringsItsOwnCallback) {
     ADD_FAILURE();
     return 0;
   });
-  Stream loaded = load(save(stream));
+  Stream loaded = load(stream.image());
   ASSERT_EQ(loaded.status, 0);
   EXPECT_EQ(brng_row(BRNG_IABSTRACT).iBRng(loaded.state, 1, &r), KIV_ERR_NULL_POINTER);
 }
@@ -202,7 +196,7 @@ TEST(StreamImage, SurvivesAnyDamage) {
   i64 blocks = core_live_blocks();
   File file;
   for (const Stream& stream : every_engine()) {
-    Image image = save(stream);
+    Image image = stream.image();
     for (std::size_t i = 0; i < image.size(); i += 1 + image.size() / 2000) {
       char original = image[i];
       image[i] ^= char(1 + random() % 255);

@@ -39,8 +39,8 @@ TEST_F(Streams, TakeOldAndNewIdsOfTheSameGenerators) {
       {279, 0, KIV_ERR_INVALID_BRNG},
       {280, 0, KIV_ERR_INVALID_BRNG},
       {0x80000000, 0, KIV_ERR_INVALID_BRNG},
-      {BRNG_WH + 273, 0, KIV_ERR_INVALID_BRNG},
-      {BRNG_MT2203 + 6024, 0, KIV_ERR_INVALID_BRNG},
+      {BRNG_WH + BRNG_WH_MEMBERS, 0, KIV_ERR_INVALID_BRNG},
+      {BRNG_MT2203 + BRNG_MT2203_MEMBERS, 0, KIV_ERR_INVALID_BRNG},
       {0x0FFFFF, 0, KIV_ERR_INVALID_BRNG},
   };
   for (auto& c : cases) {
@@ -78,7 +78,10 @@ TEST_F(Streams, RefuseBadArguments) {
 TEST_F(Streams, KeepChunksInAListFromTheNewest) {
   Stream stream(BRNG_MCG59, {1});
   void* newest = nullptr;
-  for (u32 id : {6, 5, 6}) __kivAddChunk(stream.state, id, nullptr, newest = data_block(), 16);
+  for (u32 id : {6, 5, 6}) {
+    newest = data_block();
+    __kivAddChunk(stream.state, id, nullptr, newest, 16);
+  }
   EXPECT_EQ(chunk_ids(stream), (std::vector<u32>{6, 5, 6, 14}));
   EXPECT_EQ(__kivSearchChunk(stream.state, 6), newest);
   EXPECT_EQ(__kivSearchChunk(stream.state, 7), nullptr);
@@ -176,8 +179,11 @@ TEST_F(Streams, AcceptRegisteredFamilies) {
   };
   for (auto& c : bad) {
     BrngProperties row = good;
-    row.state_bytes = c.state_bytes, row.word_bytes = c.word_bytes, row.seed_words = c.seed_words;
-    row.word_bits = c.word_bits, row.InitStream = c.init;
+    row.state_bytes = c.state_bytes;
+    row.word_bytes = c.word_bytes;
+    row.seed_words = c.seed_words;
+    row.word_bits = c.word_bits;
+    row.InitStream = c.init;
     EXPECT_EQ(__kivRegisterBrng(&row), c.status);
   }
   EXPECT_EQ(__kivGetNumRegBrngs(), 16);

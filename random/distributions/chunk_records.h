@@ -1,10 +1,22 @@
-// The set-ups that the discrete distributions keep in a stream's chunks. Saved images carry them byte for byte, so
-// their fields stay as they are, needed or not, and they have no padding. f is the law's probability function.
+// The records that distributions keep in a stream's chunks. Saved images carry them byte for byte, so their fields stay
+// as they are, needed or not, and they have no padding. f is a discrete law's probability function.
 #pragma once
 #include <cstddef>
 #include <cstdlib>
 
 #include "qor/integers.h"
+
+// A pair of uniform numbers whose first Gaussian number was delivered and whose second wasn't.
+template <class T> struct BoxMullerPair {
+  static constexpr T none = -1;
+  T u1 = none, u2 = none;
+};
+
+// A candidate of Marsaglia and Tsang's method that was drawn but not needed; none while u is negative.
+template <class T> struct GammaCarry {
+  static constexpr T none = -1;
+  T u = none, x = 0;
+};
 
 // f(mode - 1) / f(mode), f(mode - 2) / f(mode) and so on, and the same above the mode.
 template <class T, int entries> struct RatioTable {
@@ -116,7 +128,7 @@ struct HypergeometricKeys {
   bool operator==(const HypergeometricKeys&) const = default;
 };
 
-// It is followed by a table with room for every value of the support, which has two or more.
+// It is followed by a table with room for every value of the support, which has at least two.
 struct HypergeometricTableSetup {
   HypergeometricKeys keys;
   double count;  // of the entries in use
