@@ -141,31 +141,30 @@ TYPED_TEST(Arithmetic, GreaterAndSmaller) {
 TYPED_TEST(Arithmetic, NextAfter) {
   using T = TypeParam;
   auto next = [](Real a, Real b) { return Real(std::nextafter(T(a.toDouble()), T(b.toDouble()))); };
-  verify<T, 2>(
-      {.name = named<T>("NextAfter"),
-       .reference = next,
-       .ranges = pairs,
-       .bounds = exact,
-       .listed = {{{1, 0}, {1 - ulp<T> / 2}},
-                  {{1, 1}, {1}},
-                  {{0, -0.0}, {-0.0}},
-                  {{-0.0, 1}, {least<T>}, PUX_STATUS_UNDERFLOW},
-                  {{0, -INFINITY}, {-least<T>}, PUX_STATUS_UNDERFLOW},
-                  {{-least<T>, 1}, {-0.0}, PUX_STATUS_UNDERFLOW},
-                  {{normal<T>, 0}, {normal<T> - least<T>}, PUX_STATUS_UNDERFLOW},
-                  {{normal<T> - least<T>, 1}, {normal<T>}},
-                  {{largest<T>, INFINITY}, {INFINITY}, PUX_STATUS_OVERFLOW},
-                  {{-largest<T>, 1}, {std::nextafter(-largest<T>, T(0))}},
-                  {{-INFINITY, INFINITY}, {-largest<T>}},
-                  {{INFINITY, INFINITY}, {INFINITY}},
-                  {{1, NAN}, {NAN}},
-                  {{NAN, 0}, {NAN}},
-                  // Where subnormal numbers count as zeros, double precision steps from them all the same. A float
-                  // is flushed as its report widens it.
-                  {.x = {least<T>, 1},
-                   .y = {sizeof(T) == 4 ? 0 : 2 * least<T>},
-                   .status = PUX_STATUS_UNDERFLOW,
-                   .flushing = true}}});
+  verify<T, 2>({.name = named<T>("NextAfter"),
+                .reference = next,
+                .ranges = pairs,
+                .bounds = exact,
+                .listed = {{{1, 0}, {1 - ulp<T> / 2}},
+                           {{1, 1}, {1}},
+                           {{0, -0.0}, {-0.0}},
+                           {{-0.0, 1}, {least<T>}, PUX_STATUS_UNDERFLOW},
+                           {{0, -INFINITY}, {-least<T>}, PUX_STATUS_UNDERFLOW},
+                           {{-least<T>, 1}, {-0.0}, PUX_STATUS_UNDERFLOW},
+                           {{normal<T>, 0}, {normal<T> - least<T>}, PUX_STATUS_UNDERFLOW},
+                           {{normal<T> - least<T>, 1}, {normal<T>}},
+                           {{largest<T>, INFINITY}, {INFINITY}, PUX_STATUS_OVERFLOW},
+                           {{-largest<T>, 1}, {std::nextafter(-largest<T>, T(0))}},
+                           {{-INFINITY, INFINITY}, {-largest<T>}},
+                           {{INFINITY, INFINITY}, {INFINITY}},
+                           {{1, NAN}, {NAN}},
+                           {{NAN, 0}, {NAN}},
+                           // Where subnormal numbers count as zeros, double precision steps from them all the same. A
+                           // float is flushed as its report widens it.
+                           {.x = {least<T>, 1},
+                            .y = {sizeof(T) == 4 ? 0 : 2 * least<T>},
+                            .status = PUX_STATUS_UNDERFLOW,
+                            .flushing = true}}});
 }
 
 // What values can't tell: the bits of NaNs, the flags that the caller finds raised, and the flushing of subnormals.

@@ -1,5 +1,5 @@
 // |a|, and a with the sign of b. Bits only: NaNs, signalling ones too, and subnormals stay as they are.
-#include "vector_math/kernels/arithmetic/arithmetic.h"
+#include "vector_math/exports.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-// What the simple functions share.
+// Sums and products whose operands keep their order.
 #pragma once
 #include "vector_math/exports.h"
 
 inline namespace arithmetic {
 
-// Of two NaNs a's comes out. The compiler, which may swap the operands of its own sums and products, can't of these.
+// Of two NaNs a's comes out. The compiler may swap the operands of + and *, but not of these.
 #define ORDERED(name, V, instruction)                  \
   inline V name(V a, V b) {                            \
     asm(instruction " %1, %0, %0" : "+x"(a) : "x"(b)); \

@@ -3,40 +3,35 @@
 
 namespace {
 
-// These give their second operand unless the first is greater, or smaller.
-F8 greater(F8 a, F8 b) { return _mm256_max_ps(a, b); }
-D4 greater(D4 a, D4 b) { return _mm256_max_pd(a, b); }
-F8 smaller(F8 a, F8 b) { return _mm256_min_ps(a, b); }
-D4 smaller(D4 a, D4 b) { return _mm256_min_pd(a, b); }
-
-// The other element takes a NaN's place; of two, b's remains, made quiet. `<=` reports quiet NaNs too.
-template <class V> void fill_in(V& a, V& b) {
+// The other element takes a NaN's place; of two, b's remains, made quiet. `<=` raises the invalid flag for quiet NaNs
+// too. Of equal elements, such as zeros of both signs, max() and min() then give their second operand.
+template <class V> void replace_nans(V& a, V& b) {
   a = a <= a ? a : b * 1;
   b = b <= b ? b : a;
 }
 
 template <class T> struct Fmax : Binary<T> {
   void lanes(Register<T> a, Register<T> b, Register<T>& y) const {
-    fill_in(a, b);
-    y = greater(a, b);
+    replace_nans(a, b);
+    y = max(a, b);
   }
 };
 template <class T> struct Fmin : Binary<T> {
   void lanes(Register<T> a, Register<T> b, Register<T>& y) const {
-    fill_in(a, b);
-    y = smaller(a, b);
+    replace_nans(a, b);
+    y = min(a, b);
   }
 };
 template <class T> struct MaxMag : Binary<T> {
   void lanes(Register<T> a, Register<T> b, Register<T>& y) const {
-    fill_in(a, b);
-    y = abs(a) == abs(b) ? greater(b, a) : abs(b) < abs(a) ? a : b;
+    replace_nans(a, b);
+    y = abs(a) == abs(b) ? max(b, a) : abs(b) < abs(a) ? a : b;
   }
 };
 template <class T> struct MinMag : Binary<T> {
   void lanes(Register<T> a, Register<T> b, Register<T>& y) const {
-    fill_in(a, b);
-    y = abs(a) == abs(b) ? smaller(b, a) : abs(a) < abs(b) ? a : b;
+    replace_nans(a, b);
+    y = abs(a) == abs(b) ? min(b, a) : abs(a) < abs(b) ? a : b;
   }
 };
 

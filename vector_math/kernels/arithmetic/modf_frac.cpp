@@ -1,5 +1,5 @@
 // Modf splits x into an integer and a fraction, each with x's sign; Frac gives the fraction alone.
-#include "vector_math/kernels/arithmetic/arithmetic.h"
+#include "vector_math/exports.h"
 
 namespace {
 

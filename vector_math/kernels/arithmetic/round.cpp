@@ -1,13 +1,14 @@
 // The nearest integer, halves away from zero.
-#include "vector_math/kernels/arithmetic/arithmetic.h"
+#include "vector_math/exports.h"
 
 namespace {
 
 template <class T> struct Round : Unary<T> {
   void lanes(Register<T> x, Register<T>& y) const {
+    // The processor rounds halves to even. Where that went down, it has lost exactly 1/2.
     Register<T> size = abs(x), even = rounded<to_nearest>(size);
-    Register<T> half_lost = size - even == T(0.5) ? all(T(1)) : Register<T>{};
-    y = with_sign(even + half_lost, x);
+    Register<T> correction = size - even == T(0.5) ? all(T(1)) : Register<T>{};
+    y = with_sign(even + correction, x);
   }
 };
 

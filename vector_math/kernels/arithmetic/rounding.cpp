@@ -1,5 +1,5 @@
 // Ceil, Floor, Trunc, Rint and NearbyInt: one instruction each. Round, which the processor lacks, has its own file.
-#include "vector_math/kernels/arithmetic/arithmetic.h"
+#include "vector_math/exports.h"
 
 namespace {
 

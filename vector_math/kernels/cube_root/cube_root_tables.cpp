@@ -4,13 +4,13 @@
 
 #include "tables.h"
 
-// The powers of the centres of 96 intervals from 1 to 8, 32 to an octave, in two parts. Before them stand the centres'
-// reciprocals, without the power of two.
+// The powers numerator/3 of the centres of 96 intervals from 1 to 8, 32 to an octave, in two parts. Before them stand
+// the centres' reciprocals, without the power of two.
 template <class T>
-void centres(const char* name, int thirds, mp_rnd_t rounding, mp_rnd_t rounding_of_inverse = MPFR_RNDN) {
+void centres(const char* name, int numerator, mp_rnd_t rounding, mp_rnd_t rounding_of_inverse = MPFR_RNDN) {
   columns<T>(name, 96, [=](int j) {
     constexpr int digits = std::numeric_limits<T>::digits;
-    Real centre = Real(65 + 2 * (j % 32)) / 64, p = Real(thirds) / 3, power = pow(ldexp(centre, j / 32), p);
+    Real centre = Real(65 + 2 * (j % 32)) / 64, p = Real(numerator) / 3, power = pow(ldexp(centre, j / 32), p);
     Real head = leading(digits, power, rounding);
     return std::array{leading(digits, 1 / centre, rounding_of_inverse), head, power - head, Real(0)};
   });
@@ -40,6 +40,7 @@ int main() {
   column("cbrt_seed", 32, [](int j) { return floor(256 / cbrt(step(j))) / 256; });
   column("invcbrt_seed", 97, [](int j) { return rint(256 / cbrt(step(j))) / 256; });
 
+  // 2^(j/3), with a head of half the bits.
   rows("cbrt_octave", 3, [](int j) {
     Real root = exp2(Real(j) / 3);
     return split(root, leading(26, root, MPFR_RNDZ));

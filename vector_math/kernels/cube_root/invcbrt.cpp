@@ -3,75 +3,84 @@
 
 namespace {
 
-// What differs between the precisions.
-template <class T> struct Numbers;
+template <class T> struct Constants;
 
-template <> struct Numbers<float> {
+template <> struct Constants<float> {
   static constexpr char name[] = "vsInvCbrt";
   static constexpr auto& centres = invcbrtf_centre;
   // ((1 + r)^(-1/3) - 1)/r
-  static constexpr float curve[] = {-0x1.555556p-2f, 0x1.c71c72p-3f, -0x1.61f9aep-3f, 0x1.26fabcp-3f};
+  static constexpr float series[] = {-0x1.555556p-2f, 0x1.c71c72p-3f, -0x1.61f9aep-3f, 0x1.26fabcp-3f};
 };
 
-template <> struct Numbers<double> {
+template <> struct Constants<double> {
   static constexpr char name[] = "vdInvCbrt";
   static constexpr auto& centres = invcbrt_centre;
-  static constexpr double curve[] = {-0x1.5555555555555p-2, 0x1.c71c71c71c71cp-3,  -0x1.61f9add3c0ca3p-3,
-                                     0x1.26fabb85d0196p-3,  -0x1.ff4c33f90ef5fp-4, 0x1.c67c9dd3d11bbp-4,
-                                     -0x1.9b33ca7a65562p-4, 0x1.791d4f50a7b47p-4};
+  static constexpr double series[] = {-0x1.5555555555555p-2, 0x1.c71c71c71c71cp-3,  -0x1.61f9add3c0ca3p-3,
+                                      0x1.26fabb85d0196p-3,  -0x1.ff4c33f90ef5fp-4, 0x1.c67c9dd3d11bbp-4,
+                                      -0x1.9b33ca7a65562p-4, 0x1.791d4f50a7b47p-4};
 };
 
-// 1/cbrt(x) for a positive x. An estimate s leaves d = 1 - s^3 m, with which the result is s (1 - d)^(-1/3).
+// A head of 16 bits, and the rest. Veltkamp's split would round some ties the other way.
+Pair<double> split_at_16_bits(double v) {
+  double shifted = v * 0x1p37, head = shifted - (shifted - v);
+  return {head, v - head};
+}
+
+// 1/cbrt(x) for a positive x = 8^k m. An estimate s of 8 bits leaves d = 1 - s^3 m, and 1/cbrt(m) is
+// s (1 - d)^(-1/3) = s (1 + d/3 + d^2 p(d)).
 double rare_inverse_root(double x) {
-  auto [k, octave, m] = parts(x);
-  double s = invcbrt_seed[32 * octave + int(std::rint(32 * (m - 1)))];
-  m = times_power_of_two(m, octave);
+  auto [k, octave, significand] = scalar_thirds(x);
+  double s = invcbrt_seed[intervals * octave + int(std::rint(intervals * (significand - 1)))], cube = s * s * s;
 
-  double cube = s * s * s, m_head = leading(m, 0x1p37);
-  double d_head = std::fma(-cube, m_head, 1), lost = cube * (m - m_head), d = d_head - lost, p = 0;
-  for (double c : {0x1.76e1b29541c7ap-4, 0x1.9b8dcfa1cbb4bp-4, 0x1.c67d1021abd48p-4, 0x1.ff4c2cad96dcp-4,
-                   0x1.26fabb82a92c1p-3, 0x1.61f9add3d926ep-3, 0x1.c71c71c71c7c6p-3})
-    p = std::fma(p, d, c);
+  // d = d_head - d_excess
+  auto [m_head, m_rest] = split_at_16_bits(significand * (1 << octave));
+  double d_head = fma(-cube, m_head, 1.0), d_excess = cube * m_rest, d = d_head - d_excess;
+  double p = polynomial(d, 0x1.76e1b29541c7ap-4, 0x1.9b8dcfa1cbb4bp-4, 0x1.c67d1021abd48p-4, 0x1.ff4c2cad96dcp-4,
+                        0x1.26fabb82a92c1p-3, 0x1.61f9add3d926ep-3, 0x1.c71c71c71c7c6p-3);
 
-  constexpr double third = 0x1.5556p-2, third_rest = -0x1.555555556eeb1p-19;
-  double d_short = leading(d_head, 0x1p37);
-  p = std::fma(third, d_head - d_short, std::fma(-lost, third, std::fma(d, third_rest, d * (d * p))));
-  double step = s * d_short * third, sum = s + step;
-  return times_power_of_two(sum + (s * p + (step + (s - sum))), -k);
+  // Of s d/3, the product of the short parts is exact; all other terms are small.
+  constexpr Pair<double> third = {0x1.5556p-2, -0x1.555555556eeb1p-19};
+  auto [d_upper, d_lower] = split_at_16_bits(d_head);
+  double small = fma(third.head, d_lower, fma(-d_excess, third.head, fma(d, third.rest, d * (d * p))));
+  auto [sum, lost] = fast_two_sum(s, s * d_upper * third.head);
+  return times_power_of_two(sum + (s * small + lost), -k);
 }
 
 template <class T> struct InvCbrt : Unary<T> {
-  static constexpr auto& name = Numbers<T>::name;
+  static constexpr auto& name = Constants<T>::name;
+
   int rare(T x, T& y) const {
-    if (x == 0) return y = 1 / x, PUX_STATUS_SINGULARITY;
-    return y = std::isfinite(x) ? std::copysign(T(rare_inverse_root(std::abs(x))), x) : 1 / x, PUX_STATUS_OK;
+    y = x != 0 && std::isfinite(x) ? std::copysign(T(rare_inverse_root(std::abs(x))), x) : 1 / x;
+    return x == 0 ? PUX_STATUS_SINGULARITY : PUX_STATUS_OK;
   }
 };
 
-// Largest errors found: 0.513 and 0.542 ulp.
+// 2^-k (head + rest)(1 + r series(r)). Largest errors found: 0.51 ulp at -0x1.009228p+0 in float, 0.55 ulp at
+// 0x1.0000020cc402p+0 in double.
 template <class T> struct HA : InvCbrt<T> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
-    auto [r, head, rest, e] = near_centre(x, Numbers<T>::centres);
+    auto [r, head, rest, e] = reduced(x, Constants<T>::centres);
     if constexpr (sizeof(T) == 4)
-      y = fma(r * head, series<4>(r, Numbers<T>::curve), rest) + head;
+      y = fma(r * head, partial_sum<4>(r, Constants<T>::series), rest) + head;
     else
-      y = r * head * series<8>(r, Numbers<T>::curve) + rest + head;
+      y = r * head * partial_sum<8>(r, Constants<T>::series) + rest + head;
     y = with_sign(scaled<-1>(y, e), x);
     return not_normal<T>(x);
   }
 };
 
-template <class T, int terms> struct Quick : InvCbrt<T> {
+// Without the table's second part.
+template <class T, int terms> struct FromHead : InvCbrt<T> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
-    auto [r, head, rest, e] = near_centre(x, Numbers<T>::centres);
-    y = with_sign(scaled<-1>(r * head * series<terms>(r, Numbers<T>::curve) + head, e), x);
+    auto [r, head, rest, e] = reduced(x, Constants<T>::centres);
+    y = with_sign(scaled<-1>(r * head * partial_sum<terms>(r, Constants<T>::series) + head, e), x);
     return not_normal<T>(x);
   }
 };
-using FloatLA = Quick<float, 3>;    // largest error found: 1.61 ulp
-using FloatEP = Quick<float, 1>;    // largest relative error: 5.3e-5
-using DoubleLA = Quick<double, 7>;  // largest error found: 3.48 ulp
-using DoubleEP = Quick<double, 4>;  // largest relative error: 1.1e-10
+using FloatLA = FromHead<float, 3>;    // largest error found: 1.61 ulp at -0x1.0011c6p+0
+using FloatEP = FromHead<float, 1>;    // largest relative error found: 5.3e-5 at -0x1.00002ep+0
+using DoubleLA = FromHead<double, 7>;  // largest error found: 3.50 ulp at -0x1.0000000029ep+991
+using DoubleEP = FromHead<double, 4>;  // largest relative error found: 1.1e-10 at -0x1.000000002079cp+991
 
 }  // namespace
 

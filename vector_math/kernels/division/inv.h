@@ -9,17 +9,34 @@ inline namespace division {
 inline I8 not_estimated(F8 x) { return outside(x, 0x1p-126f, 0x1.ffdp+125f); }
 inline L4 not_estimated(D4 x) { return outside(x, 0x1p-1021, 0x1.fffffffffffffp+1021); }
 
+// The orders to which reciprocal() refines the estimate.
+template <class T> constexpr int la_order = sizeof(T) == 4 ? 1 : 4;
+template <class T> constexpr int ep_order = sizeof(T) == 4 ? 0 : 2;
+
 template <class T> struct InvHA : Unary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsInv" : "vdInv";
-  Mask<T> lanes(Register<T> x, Register<T>& y) const { return y = 1 / x, x == 0; }
-  int rare(T x, T& y) const { return y = 1 / x, x == 0 ? PUX_STATUS_SINGULARITY : PUX_STATUS_OK; }
-};
-template <class T, int order> struct InvByEstimate : InvHA<T> {
-  Mask<T> lanes(Register<T> x, Register<T>& y) const { return y = reciprocal<order>(x), not_estimated(x); }
+
+  Mask<T> lanes(Register<T> x, Register<T>& y) const {
+    y = 1 / x;
+    return x == 0;
+  }
+  int rare(T x, T& y) const {
+    y = 1 / x;
+    return x == 0 ? PUX_STATUS_SINGULARITY : PUX_STATUS_OK;
+  }
 };
 
-// Largest errors found: 1.41 ulp in float, 0.51 in double; relative 3.0e-4 and 2.6e-11.
-template <class T> using InvLA = InvByEstimate<T, sizeof(T) == 4 ? 1 : 4>;
-template <class T> using InvEP = InvByEstimate<T, sizeof(T) == 4 ? 0 : 2>;
+template <class T, int order> struct InvByEstimate : InvHA<T> {
+  Mask<T> lanes(Register<T> x, Register<T>& y) const {
+    y = reciprocal<order>(x);
+    return not_estimated(x);
+  }
+};
+
+// Largest errors found: 1.84 ulp at -0x1.31ef8ap+125 in float, 0.52 ulp at -0x1.31effffffdda2p-1 in double.
+template <class T> using InvLA = InvByEstimate<T, la_order<T>>;
+
+// Largest relative errors found: 3.2e-4 at -0x1.31effep+0 in float, 3.1e-11 at -0x1.31efffffff9ep-1 in double.
+template <class T> using InvEP = InvByEstimate<T, ep_order<T>>;
 
 }  // namespace division

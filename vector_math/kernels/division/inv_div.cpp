@@ -1,22 +1,35 @@
-// 1/x and a/b. High accuracy divides. The others refine the processor's estimate of the reciprocal.
+// 1/x and a/b. High accuracy divides. The others multiply by a reciprocal that is refined from the processor's
+// estimate.
 #include "vector_math/kernels/division/inv.h"
 
 namespace {
 
 template <class T> struct DivHA : Binary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsDiv" : "vdDiv";
-  Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const { return y = a / b, b == 0; }
-  int rare(T a, T b, T& y) const { return y = a / b, b == 0 ? PUX_STATUS_SINGULARITY : PUX_STATUS_OK; }
-};
-template <class T, int order> struct DivByEstimate : DivHA<T> {
+
   Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const {
-    return y = a * reciprocal<order>(b), not_estimated(b);
+    y = a / b;
+    return b == 0;
+  }
+  int rare(T a, T b, T& y) const {
+    y = a / b;
+    return b == 0 ? PUX_STATUS_SINGULARITY : PUX_STATUS_OK;
   }
 };
 
-// Largest errors found: 1.97 ulp; relative 3.2e-4 in float, 3.0e-11 in double.
-using DivLA = DivByEstimate<float, 1>;
-template <class T> using DivEP = DivByEstimate<T, sizeof(T) == 4 ? 0 : 2>;
+template <class T, int order> struct DivByEstimate : DivHA<T> {
+  Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const {
+    y = a * reciprocal<order>(b);
+    return not_estimated(b);
+  }
+};
+
+// In double precision low accuracy divides too. Largest error found: 3.07 ulp at (-0x1.f8dc1ep+1, -0x1.f95fc4p-2).
+using DivLA = DivByEstimate<float, la_order<float>>;
+
+// Largest relative errors found: 3.2e-4 at (-0x1.f13308p+1, -0x1.31effep-2) in float,
+// 3.1e-11 at (-0x1.fe87ddaeaca5p-1, -0x1.31efffffe4abp+863) in double.
+template <class T> using DivEP = DivByEstimate<T, ep_order<T>>;
 
 }  // namespace
 

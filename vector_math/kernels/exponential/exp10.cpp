@@ -4,56 +4,55 @@
 
 namespace {
 
-// What differs between the precisions.
-template <class T> struct Numbers;
+constexpr double log2_10 = 0x1.a934f0979a371p+1;
 
-template <> struct Numbers<float> {
+template <class T> struct Constants;
+
+template <> struct Constants<float> {
   static constexpr char name[] = "vsExp10";
-  static constexpr Limits<float> limits = {0x1.344134p+5f, -0x1.2f703p+5f, -0x1.693c6ap+5f};
-  static constexpr float common = 0x1.2f703p+5f;  // up to here scale() serves
-  static constexpr float shifter = to_integer_f;
-  static constexpr float steps = 0x1.a934fp+8f;                                 // 128 log2(10)
-  static constexpr float step_head = 0x1.348p-9f, step_rest = -0x1.f657bp-20f;  // its reciprocal
+  static constexpr ExpLimits<float> limits = {0x1.344134p+5f, -0x1.2f703p+5f, -0x1.693c6ap+5f};
+  static constexpr float vector_limit = -limits.least_normal;  // up to this |x| the result is normal: scale() serves
+
+  static constexpr Pair<float> step = {0x1.348p-9f, -0x1.f657bp-20f};  // log10(2)/128
   static constexpr auto& powers = exp2f_128;
-  static F8 curve(F8 r) { return r * polynomial(r, 0x1.535252p+1f, 0x1.26bb2ep+1f); }  // 10^r - 1
+  static constexpr float series[] = {0x1.535252p+1f, 0x1.26bb2ep+1f};  // (10^r - 1)/r
 };
 
-template <> struct Numbers<double> {
+template <> struct Constants<double> {
   static constexpr char name[] = "vdExp10";
-  static constexpr Limits<double> limits = {0x1.34413509f79fep+8, -0x1.33a7146f72a41p+8, -0x1.439b746e36b52p+8};
-  static constexpr double common = 0x1.33a70ffffffffp+8;
-  static constexpr double shifter = to_integer;
-  static constexpr double steps = 0x1.a934f0979a371p+8;
-  static constexpr double step_head = 0x1.3441350ap-9, step_rest = -0x1.0c0219dc1da99p-46;
+  static constexpr ExpLimits<double> limits = {0x1.34413509f79fep+8, -0x1.33a7146f72a41p+8, -0x1.439b746e36b52p+8};
+  static constexpr double vector_limit = 0x1.33a70ffffffffp+8;
+
+  static constexpr Pair<double> step = {0x1.3441350ap-9, -0x1.0c0219dc1da99p-46};
   static constexpr auto& powers = exp2_128_split;
-  static D4 curve(D4 r) {
-    return r * polynomial(r, 0x1.144c03efafb54p-1, 0x1.2bd767584db59p+0, 0x1.0470591ccea8bp+1, 0x1.53524c73ce8e3p+1,
-                          0x1.26bb1bbb55516p+1);
-  }
+  static constexpr double series[] = {0x1.144c03efafb54p-1, 0x1.2bd767584db59p+0, 0x1.0470591ccea8bp+1,
+                                      0x1.53524c73ce8e3p+1, 0x1.26bb1bbb55516p+1};
 };
 
 // The same with 64 steps in an octave.
 double rare_exp10(double x) {
-  double n = (x * 0x1.a934f0979a371p+7 + to_integer) - to_integer;
-  double r = (x - n * 0x1.34413509fp-8) - n * 0x1.e7fbcc47c4acdp-46;
-  D4 p = polynomial(all(r), 0x1.1427c87c70a85p-1, 0x1.2bd77b840f0bfp+0, 0x1.0470591e2bc1p+1, 0x1.53524c73cd20ap+1,
-                    0x1.26bb1bbb55515p+1);
-  auto [head, relative] = exp2_64_relative[int(n) & 63];
-  return scaled(head, head * (r * p[0] + relative), int(n) >> 6);
+  constexpr Pair<double> step = {0x1.34413509fp-8, 0x1.e7fbcc47c4acdp-46};
+  double n = nearest_by_shifter(x * (64 * log2_10));
+  double r = (x - n * step.head) - n * step.rest;
+  double p = r * polynomial(r, 0x1.1427c87c70a85p-1, 0x1.2bd77b840f0bfp+0, 0x1.0470591e2bc1p+1, 0x1.53524c73cd20ap+1,
+                            0x1.26bb1bbb55515p+1);
+  return power_of_steps(int(n), p);
 }
 
-// Largest errors found: 0.52 ulp in float, 0.51 in double.
-template <class T> struct Exp10 : Unary<T>, Numbers<T> {
-  using F = Numbers<T>;
+// Largest errors found: 0.52 ulp at 0x1.27f1fap+5 in float, 0.51 ulp at 0x1.23e6588af3e8fp-1 in double.
+template <class T> struct Exp10 : Unary<T> {
+  using C = Constants<T>;
+  static constexpr auto& name = C::name;
 
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
-    Register<T> t = fma(x, all(F::steps), all(F::shifter)), n = t - F::shifter;
-    Register<T> p = F::curve(fma(-n, all(F::step_rest), fma(-n, all(F::step_head), x)));
-    auto [head, rest] = rows(F::powers, Mask<T>(t) & 127);
-    y = scale<7>(head + fma(head, p, rest), Mask<T>(t));
-    return beyond(x, F::common);
+    auto [n, steps] = nearest_exp_steps(x, T(128 * log2_10));
+    // 10^r = 1 + p, times the table's head + rest
+    Register<T> r = cody_waite_rest(x, n, C::step), p = r * polynomial(r, C::series);
+    auto [head, rest] = rows(C::powers, steps & 127);
+    y = scale<7>(head + fma(head, p, rest), steps);
+    return beyond(x, C::vector_limit);
   }
-  int rare(T x, T& y) const { return rare_power<rare_exp10>(x, y, F::limits); }
+  int rare(T x, T& y) const { return any_exponential<rare_exp10>(x, y, C::limits); }
 };
 
 }  // namespace

@@ -4,17 +4,17 @@
 int main() {
   Real::set_default_prec(256);
   rows("exp2_64", 64, [](int j) { return split(exp2(Real(j) / 64)); });
-  rows("exp2_64_relative", 64, [](int j) { return splitRelative(exp2(Real(j) / 64)); });
-  rows("exp2_128_short", 128, [](int j) { return splitShort(exp2(Real(j) / 128), 26); });
+  rows("exp2_64_relative", 64, [](int j) { return split_relative(exp2(Real(j) / 64)); });
+  rows("exp2_128_short", 128, [](int j) { return split_short(exp2(Real(j) / 128), 26); });
   rows("exp2_128_split", 128, [](int j) { return split(exp2(Real(j) / 128)); });
   column("exp2_128", 128, [](int j) { return exp2(Real(j) / 128); });
   column("exp2_1024", 1024, [](int j) { return exp2(Real(j) / 1024); });
 
   column<float>("exp2f_4", 4, [](int j) { return exp2(Real(j) / 4); });
-  column<float>("exp2f_4_relative", 4, [](int j) { return splitRelative<float>(exp2(Real(j) / 4)).rest; });
+  column<float>("exp2f_4_relative", 4, [](int j) { return split_relative<float>(exp2(Real(j) / 4)).rest; });
   column<float>("exp2f_32", 32, [](int j) { return exp2(Real(j) / 32); });
   rows("exp2f_128", 128, [](int j) { return split<float>(exp2(Real(j) / 128)); });
-  rows("exp2f_64_short", 64, [](int j) { return splitShort<float>(exp2(Real(j) / 64), 12); });
+  rows("exp2f_64_short", 64, [](int j) { return split_short<float>(exp2(Real(j) / 64), 12); });
 
   // 2^(j/64) for all j is the product of one of the first with one of the second.
   auto eighth = [](int j) { return exp2(Real(j) / 8); };

@@ -1,48 +1,47 @@
 // e^x in single precision.
+#include "vector_math/kernels/exponential/sexp.h"
+
 #include "vector_math/exports.h"
-#include "vector_math/kernels/exponential/exponential.h"
 
 namespace {
 
-constexpr Limits<float> limits = {0x1.62e42ep+6f, -0x1.5d589ep+6f, -0x1.9fe368p+6f};
-
-// Each accuracy splits x into N ln 2/2^bits + r, so that e^x = 2^(N/2^bits) e^r.
 struct Exp : Unary<float> {
   static constexpr char name[] = "vsExp";
-  static I8 rare_lanes(F8 x) { return beyond(x, -limits.normal); }
-  int rare(float x, float& y) const { return rare_power<rare_exp_f>(x, y, limits); }
+  static constexpr ExpLimits<float> limits = {0x1.62e42ep+6f, -0x1.5d589ep+6f, -0x1.9fe368p+6f};
+
+  static I8 rare_lanes(F8 x) { return beyond(x, -limits.least_normal); }
+  int rare(float x, float& y) const { return any_exponential<rare_exp_f>(x, y, limits); }
 };
 
-// Largest error found: 0.75 ulp.
+// x = N ln 2/4 + r. Largest error found: 0.75 ulp at -0x1.e887e8p+5.
 struct ExpHA : Exp {
-  int rare(float x, float& y) const { return rare_power<rare_exp>(x, y, limits); }
+  static constexpr Pair<float> ln2_by_4 = {0x1.62ep-3f, 0x1.0bfbe8p-17f};
+
   I8 lanes(F8 x, F8& y) const {
-    F8 t = fma(x, all(0x1.715476p+2f), all(to_integer_f)), n = t - to_integer_f;
-    F8 r = fma(-n, all(0x1.0bfbe8p-17f), fma(-n, all(0x1.62ep-3f), x));
+    auto [n, steps] = nearest_exp_steps(x, 4 * log2_e<float>);
+    F8 r = cody_waite_rest(x, n, ln2_by_4);
+    // e^r = 1 + r + r^2 p(r), times the table's head (1 + relative_rest)
     F8 p = polynomial(r, 0x1.557624p-5f, 0x1.557624p-3f, 0x1.fffffep-2f);
-    F8 power = shuffled<4>(exp2f_4, I8(t)), relative = shuffled<4>(exp2f_4_relative, I8(t));
-    y = scale<2>(fma(r + fma(p, r * r, relative), power, power), I8(t));
+    F8 head = shuffled<4>(exp2f_4, steps), relative_rest = shuffled<4>(exp2f_4_relative, steps);
+    y = scale<2>(fma(r + fma(p, r * r, relative_rest), head, head), steps);
     return rare_lanes(x);
   }
+  int rare(float x, float& y) const { return any_exponential<rare_exp>(x, y, limits); }
 };
 
-// Largest error found: 2.6 ulp.
+// Largest error found: 2.49 ulp at 0x1.3d765cp+6.
 struct ExpLA : Exp {
   I8 lanes(F8 x, F8& y) const {
-    F8 t = fma(x, all(0x1.715476p+0f), all(to_integer_f)), n = t - to_integer_f;
-    F8 r = fma(-n, all(0x1.7f7d1cp-20f), fma(-n, all(0x1.62e4p-1f), x));
-    F8 p = polynomial(r, 0x1.0fb3fcp-7f, 0x1.570724p-5f, 0x1.555958p-3f, 0x1.fffe68p-2f, 0x1.fffffcp-1f, 1.0f);
-    y = scale<0>(p, I8(t));
+    auto [n, steps] = nearest_exp_steps(x, log2_e<float>);
+    y = scale<0>(reduced_sexp_la(cody_waite_rest(x, n, ln2_by_1)), steps);
     return rare_lanes(x);
   }
 };
 
-// Largest relative error: 1.5e-4.
+// Largest relative error found: 1.5e-4 at 0x1.3ab056p+6.
 struct ExpEP : Exp {
   I8 lanes(F8 x, F8& y) const {
-    F8 t = fma(x, all(0x1.715476p+0f), all(to_integer_f)), n = t - to_integer_f;
-    F8 r = fma(-n, all(0x1.62e43p-1f), x);
-    y = scale<0>(polynomial(r, 0x1.52c758p-3f, 0x1.01e5acp-1f, 0x1.0007bcp+0f, 1.0f), I8(t));
+    y = sexp_ep(x);
     return rare_lanes(x);
   }
 };

@@ -1,40 +1,31 @@
 // ln x in double precision.
 #include "vector_math/exports.h"
-#include "vector_math/kernels/logarithmic/logarithmic.h"
+#include "vector_math/kernels/logarithmic/scalar_logarithm.h"
 
 namespace {
 
 struct Ln : Unary<double> {
   static constexpr char name[] = "vdLn";
-  int rare(double x, double& y) const { return rare_log(x, y, rare_ln); }
+  int rare(double x, double& y) const { return any_logarithm(x, y, rare_ln); }
 };
 
-// Largest error found: 0.74 ulp.
+// Largest error found: 0.74 ulp at 0x1.ff80684cbe71dp-1.
 struct LnHA : Ln {
   L4 lanes(D4 x, D4& y) const {
     auto [head, rest] = accurate_ln(x);
     y = head + rest;
-    return not_normal(x);
+    return not_positive_normal(x);
   }
 };
 
-// Largest error found: 1.6 ulp.
-struct LnLA : Ln {
+template <D4 series(D4 r)> struct LnOfOnePart : Ln {
   L4 lanes(D4 x, D4& y) const {
-    auto [row, R, r] = reduced<1.0, 0x1p-10>(x);
-    y = centred_exponent(x, R) * ln2 + ((r + r * r * ln_curve(r)) + pick(ln_centred, {row, 512}));
-    return not_normal(x);
+    y = plain_ln<series>(x);
+    return not_positive_normal(x);
   }
 };
-
-// Largest relative error: 3.3e-10.
-struct LnEP : Ln {
-  L4 lanes(D4 x, D4& y) const {
-    auto [row, R, r] = reduced<1.0, 0x1p-10>(x);
-    y = centred_exponent(x, R) * ln2 + ((r + r * r * ln_curve_ep(r)) + pick(ln_centred, {row, 512}));
-    return not_normal(x);
-  }
-};
+using LnLA = LnOfOnePart<ln_series>;     // largest error found: 1.59 ulp at 0x1.00e0c15586714p+0
+using LnEP = LnOfOnePart<ln_series_ep>;  // largest relative error found: 3.3e-10 at 0x1.ff6fff00003dcp-1
 
 }  // namespace
 

@@ -1,12 +1,12 @@
 // The binary exponent, floor(log2 |x|), in both precisions.
 #include "vector_math/exports.h"
-#include "vector_math/kernels/logarithmic/logarithmic.h"
+#include "vector_math/kernels/logarithmic/reduction.h"
 
 namespace {
 
 template <class T> struct Logb : Unary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsLogb" : "vdLogb";
-  static constexpr T bias = std::numeric_limits<T>::max_exponent - 1;
+  static constexpr T bias = Format<T>::max_exponent;
 
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     Register<T> field = biased_exponent(abs(x));
@@ -16,8 +16,12 @@ template <class T> struct Logb : Unary<T> {
 
   int rare(T x, T& y) const {
     x = std::abs(x * 1);  // the product makes a NaN quiet, and a subnormal zero if the mode says so
-    if (x == 0) return y = -1 / x, PUX_STATUS_DOMAIN;
-    return y = std::isfinite(x) ? T(decompose(x).exponent) : x, PUX_STATUS_OK;
+    if (x == 0) {
+      y = -raise_divide_by_zero<T>();
+      return PUX_STATUS_DOMAIN;
+    }
+    y = std::isfinite(x) ? T(decompose(x).exponent) : x;
+    return PUX_STATUS_OK;
   }
 };
 

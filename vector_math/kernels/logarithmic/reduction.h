@@ -55,6 +55,13 @@ inline F8 ln_series_la(F8 f) {
                     0x1.555528p-2f, -0.5f);
 }
 
+// ln x = exponent ln 2 + (f + f^2 series(f)). The head of ln 2 has exact products with all exponents.
+constexpr Pair<float> short_ln2 = {0x1.62e4p-1f, 0x1.7f7d1cp-20f};
+template <F8 series(F8 f)> F8 polynomial_ln(F8 x) {
+  auto [exponent, f] = centred(x);
+  return fma(exponent, all(short_ln2.head), fma(exponent, all(short_ln2.rest), fma(f * series(f), f, f)));
+}
+
 // With a table, after Tang
 
 // The integer next to c/m, by the processor's estimate of 1/m.
@@ -80,7 +87,10 @@ template <auto c = 1.0, auto unit = 0x1p-10, class T = decltype(c)> auto reduced
   Register<T> R = to_floating(row);
   return LogReduction<T, decltype(row)>{row, R, fma(m, R, all(-c))};
 }
-constexpr int first_ln_row = 512;  // the usual R that the tables begin with
+
+// The R that a table begins with.
+constexpr int least_row(double c, double unit) { return int(c / (2 * unit)); }
+constexpr int first_ln_row = least_row(1, 0x1p-10);
 
 // There are two kinds of tables. Those named *_biased have two parts and go with biased_exponent(), whose bias they
 // take back. Those named *_centred keep their logarithms small: up to R = 512 sqrt 2 they leave an octave to the
@@ -98,6 +108,12 @@ template <> inline constexpr Pair<float> table_ln2<float> = {0x1.62e4p-1f, 0x1.7
 inline D4 ln_series_ep(D4 r) { return polynomial(r, 0x1.55555555543c5p-2, -0x1.ffffffffff81fp-2); }
 inline D4 ln_series(D4 r) {
   return fma(r * r, polynomial(r, 0x1.9999cacdb4d0ap-3, -0x1.0000148058ee1p-2), ln_series_ep(r));
+}
+
+// ln x = exponent ln 2 + (r + r^2 series(r) + ln(1/R)), with no second parts.
+template <D4 series(D4 r)> D4 plain_ln(D4 x) {
+  auto [row, R, r] = reduced(x);
+  return centred_exponent(x, R) * ln2<double> + ((r + r * r * series(r)) + pick(ln_centred, {row, first_ln_row}));
 }
 
 // ln x as a sum that misses it by 2^-62 at most.
@@ -122,7 +138,7 @@ template <> struct Log1pConstants<float> {
   static constexpr float tiny = 0x1p-12f;  // for smaller x, R is a power of two and no bit is spared
 
   static constexpr auto& logs = log1pf_biased;
-  static constexpr int first_row = 128;
+  static constexpr int first_row = least_row(1, unit);
   static F8 series(F8 r) { return polynomial(r, 0x1.555672p-2f, -0x1.00006cp-1f); }  // (ln(1 + r) - r)/r^2
 };
 

@@ -1,58 +1,73 @@
-// x^y in double precision, by the rules of pow() and by those of powr().
+// x^y in double precision, by the rules of pow and by those of powr.
 #include "vector_math/kernels/power/power.h"
 
 namespace {
 
 struct Pow : Binary<double> {
   static constexpr char name[] = "vdPow";
-  int rare(double x, double y, double& r) const {
-    return rare_pow(x, y, r, PUX_STATUS_OVERFLOW, [](double a, double b) { return scalar_power(a, b).value(); });
-  }
+  static double power(double x, double y) { return scalar_power(x, y).head_scaled(); }
+  int rare(double x, double y, double& result) const { return by_rules_of_pow(x, y, power).store(result); }
 };
 struct Powr : Binary<double> {
   static constexpr char name[] = "vdPowr";
-  int rare(double x, double y, double& r) const { return rare_powr(x, y, r); }
+  int rare(double x, double y, double& result) const { return by_rules_of_powr(x, y).store(result); }
 };
 
-// Largest error found: 0.92 ulp.
+// Largest error found: 0.75 ulp at (0x1.d5005b5e29411p+1019, -0x1.009701c78dd4p+0).
 template <class Rules> struct HA : Rules {
-  L4 lanes(D4 x, D4 y, D4& r) const {
-    auto [head, f, steps] = precise_product(x, y);
-    r = precise_exp2(steps, f);
-    return rare_base(x) | beyond(head, 0x1.f3ffeffffffffp+9);
-  }
-};
+  static constexpr double limit = 0x1.f3ffeffffffffp+9;  // of |y log2 x|, below 1000: the result is safely normal
 
-// The processor's estimate of 1/m is rounded to 9 bits, c, so that c m = 1 + r exactly.
-// Largest error found: 1.6 ulp.
-template <class Rules> struct LA : Rules {
   L4 lanes(D4 x, D4 y, D4& result) const {
-    constexpr double to_256ths = 0x1.8p+44 + 1023, per_ln2 = 0x1.71547652b82fep+0, per_ln2_rest = 0x1.77a3a2c24613dp-56;
-    D4 m = D4((L4(x) & 0xfffffffffffff) | L4(all(1.0)));
-    I4 estimate = (I4(_mm_rcp_ps(_mm256_cvtpd_ps(m))) + 0x2000) & -0x4000;
-    D4 r = fma(_mm256_cvtps_pd(__m128(estimate)), m, all(-1.0)), r2 = r * r;
-    auto [log_head, log_rest] = rows(power_log2_biased, {estimate >> 14, 126 << 9});
-    D4 curve = fma(r2, polynomial(r, -0x1.ec1cfbbc5c90cp-3, 0x1.2776da3d26e6ap-2),
-                   polynomial(r, -0x1.71547655d37ep-2, 0x1.ec709dc39fb02p-2));
-    curve = fma(curve, r, all(-0x1.71547652b82fep-1));
-    D4 whole = biased_exponent(x) + log_head, log = fma(all(per_ln2), r, whole);
-    D4 lost = fma(all(per_ln2), r, -(log - whole));
-    D4 rest = fma(r2, curve, fma(r, all(per_ln2_rest), log_rest) + lost);
-
-    D4 product = y * log, sum = fma(y, rest, product), shifted = sum + to_256ths;
-    D4 near = sum - (shifted - to_256ths), f = (fma(y, log, -product) + fma(y, rest, -(sum - product))) + near;
-    D4 power = pick(exp2_256, L4(shifted) & 255);
-    D4 p = polynomial(near, 0x1.3b2ab930f15f9p-7, 0x1.c6b090da1e0a9p-5);
-    p = fma(fma(p, f, all(0x1.ebfbdff82c54dp-3)), f, all(0x1.62e42fefa39b9p-1));
-    result = fma(p, power * f, power) * D4(U4(shifted) << 44 & 0xfff0000000000000);
-    // For x just below 1 the sum can reach below the normal numbers before the product does.
-    return rare_base(x) | beyond(product, 1021.5) | (sum < -1022);
+    auto [head, f, steps] = accurate_exponent(x, y);
+    result = accurate_exp2(steps, f);
+    return rare_base(x) | beyond(head, limit);
   }
 };
 
-// Largest relative error: 1.5e-8.
+// log2 x in two parts. The processor's estimate of 1/m, rounded to 9 bits of fraction, makes m estimate = 1 + r exact.
+[[gnu::always_inline]] inline Pair<D4> log2_la(D4 x) {
+  constexpr int dropped_bits = Format<float>::fraction_bits - 9, first_row = pattern(0.5f) >> dropped_bits;
+  constexpr Pair<double> c = {log2_e<double>, 0x1.77a3a2c24613dp-56};  // the first coefficient
+  D4 m = significand(x);
+  I4 row = (I4(_mm_rcp_ps(_mm256_cvtpd_ps(m))) + (1 << (dropped_bits - 1))) >> dropped_bits;
+  D4 r = fma(_mm256_cvtps_pd(__m128(row << dropped_bits)), m, all(-1.0)), r2 = r * r;
+  auto [log_head, log_rest] = rows(power_log2_biased, {row, first_row});
+
+  // log2 x = (exponent - log2 estimate) + c r + r^2 p(r)
+  D4 p = fma(r2, polynomial(r, -0x1.ec1cfbbc5c90cp-3, 0x1.2776da3d26e6ap-2),
+             polynomial(r, -0x1.71547655d37ep-2, 0x1.ec709dc39fb02p-2));
+  p = fma(p, r, all(-c.head / 2));
+  auto [head, lost] = fused_two_sum(biased_exponent(x) + log_head, all(c.head), r);
+  return {head, fma(r2, p, fma(r, all(c.rest), log_rest) + lost)};
+}
+
+// Largest error found: 1.02 ulp at (0x1.fab0275ec8a5p-1, 0x1.05ba3e6e7925p+14).
+template <class Rules> struct LA : Rules {
+  static constexpr double limit = 1021.5;  // of |y log2 x|: the result is normal
+  // Adding it rounds to N/256, with N in the low bits and above its last 8 a biased exponent.
+  static constexpr double to_256ths = to_integer / 256 + Format<double>::max_exponent;
+
+  L4 lanes(D4 x, D4 y, D4& result) const {
+    // y log2 x = N/256 + f
+    auto [log, log_rest] = log2_la(x);
+    auto [product, product_lost] = two_product(y, log);
+    auto [z, z_lost] = fused_two_sum(product, y, log_rest);
+    D4 shifted = z + to_256ths, coarse_f = z - (shifted - to_256ths), f = (product_lost + z_lost) + coarse_f;
+
+    // 2^(N/256 + f) = 2^(N/256) (1 + f p(f))
+    D4 power = pick(exp2_256, L4(shifted) & 255);
+    D4 octaves = without_last_bits<52>(D4(U4(shifted) << (52 - 8)));
+    D4 p = polynomial(coarse_f, 0x1.3b2ab930f15f9p-7, 0x1.c6b090da1e0a9p-5);
+    p = fma(fma(p, f, all(0x1.ebfbdff82c54dp-3)), f, all(0x1.62e42fefa39b9p-1));
+    result = fma(p, power * f, power) * octaves;
+    // For x just below 1, z can reach below the normal numbers before the product does.
+    return rare_base(x) | beyond(product, limit) | (z < Format<double>::min_exponent);
+  }
+};
+
+// Largest relative error found: 1.4e-8 at (0x1.c710ea4dd7438p+1023, -0x1.e3147a01190ap-2).
 template <class Rules> struct EP : Rules {
-  L4 lanes(D4 x, D4 y, D4& r) const { return linear_power(x, y, r); }
+  L4 lanes(D4 x, D4 y, D4& result) const { return plain_power(x, y, result); }
 };
 
 }  // namespace

@@ -4,15 +4,15 @@
 
 #include "tables.h"
 
-Real multiple(const Real& value, int unit) { return ldexp(trunc(ldexp(value, -unit)), unit); }  // of 2^unit
+Real truncated_multiple(const Real& value, int unit) { return ldexp(trunc(ldexp(value, -unit)), unit); }  // of 2^unit
 
 // log2 e, to so few bits that products with it are exact.
-const Real per_ln2(0x1.715474p+0, 256);
+const Real short_log2_e(0x1.715474p+0, 256);
 
-// log2 x in high accuracy: with a reciprocal near per_ln2/m for the significand m, in steps of 1/1024.
-Real reciprocal(int j) { return leading(23, per_ln2 / (1 + Real(j) / 1024)); }
+// log2 x in high accuracy: with a reciprocal near short_log2_e/m for the significand m, in steps of 1/1024.
+Real reciprocal(int j) { return leading(23, short_log2_e / (1 + Real(j) / 1024)); }
 Row<double> reciprocal_log2(int j) {
-  Real log = log2(per_ln2 / reciprocal(j)) - (j >= 512);
+  Real log = log2(short_log2_e / reciprocal(j)) - (j >= 512);
   return split(log, leading(21, log, MPFR_RNDZ));  // an exponent adds to the head exactly
 }
 
@@ -39,11 +39,11 @@ double levelled_exp2(int j) {
 
 // Powx in single precision and low accuracy: ln m by a reciprocal of 8 bits near 1/m.
 std::array<Real, 4> short_reciprocal(int j) {
-  Real reciprocal = rint(Real(16384) / (64 + j)) / 256, ln = -log(reciprocal), head = multiple(ln, -14);
+  Real reciprocal = rint(Real(16384) / (64 + j)) / 256, ln = -log(reciprocal), head = truncated_multiple(ln, -14);
   return {head, ln - head, reciprocal, 0};
 }
 
-// The scalar routines lead the significand to `target` by three reciprocals, each in 2^bits steps of 2^-width about 1.
+// The scalar routines lead the significand to a target by three reciprocals, each in 2^bits steps of 2^-width about 1.
 // The first knows only significands from 1 to 2; from the middle on it leaves an octave to the exponent.
 template <class T> void leading_reciprocals(const char* name, int bits, int width, int digits, const Real& target) {
   int n = 1 << bits;
@@ -51,7 +51,7 @@ template <class T> void leading_reciprocals(const char* name, int bits, int widt
     bool first = bits == width, above = first || j <= n / 4;
     Real centre = above ? 1 + ldexp(Real(j), -width) : 1 - ldexp(Real(n - j), -width - 1);
     Real reciprocal = leading(digits, target / centre), log = log2(target / reciprocal) - (first && 2 * j >= n);
-    Real head = multiple(log, sizeof(T) == 4 ? -17 : -42);
+    Real head = truncated_multiple(log, sizeof(T) == 4 ? -17 : -42);
     return std::array{reciprocal, head, log - head};
   });
 }
@@ -74,6 +74,6 @@ int main() {
   leading_reciprocals<float>("power_thirdf", 4, 8, 10, 0x1.71p+0);
   leading_reciprocals<double>("power_first", 5, 5, 15, 1);
   leading_reciprocals<double>("power_second", 5, 9, 15, 1);
-  leading_reciprocals<double>("power_third", 7, 15, 23, per_ln2);
-  rows("exp2f_128_even", 128, [](int j) { return splitShort<float>(exp2(Real(j) / 128), 23); });
+  leading_reciprocals<double>("power_third", 7, 15, 23, short_log2_e);
+  rows("exp2f_128_even", 128, [](int j) { return split_short<float>(exp2(Real(j) / 128), 23); });
 }

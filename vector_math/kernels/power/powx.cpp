@@ -1,171 +1,104 @@
-// x^b with one exponent b for all elements, by the rules of pow().
-#include <span>
-
-#include "vector_math/kernels/division/inv.h"
+// x^b with one exponent b for all elements, by the rules of pow.
 #include "vector_math/kernels/power/power.h"
+#include "vector_math/kernels/power/special_exponents.h"
 
 namespace {
-
-// Another function's kernels, which serve the exponent b.
-template <class T> struct OtherFunction {
-  T b;
-  PuxTTable<void(int, const T*, T*)>& dense;
-  PuxTTable<void(int, const T*, int, T*, int)>& strided;
-
-  void run(int slot, int n, Dense<const T> a, Dense<T> r) const { dense.kernel[slot](n, a.base, r.base); }
-  void run(int slot, int n, Strided<const T> a, Strided<T> r) const {
-    strided.kernel[slot](n, a.base, a.step, r.base, r.step);
-  }
-};
-
-template <class T> Dense<const T> as_argument(Dense<T> r) { return {r.base}; }
-template <class T> Strided<const T> as_argument(Strided<T> r) { return {r.base, r.step}; }
-
-}  // namespace
-
-// clang-format off
-#define RECORDS(p, T, function)                                                                                     \
-  PUX_EXPORT extern PuxTTable<void(int, const T*, T*)> qor_pux_kernel_##p##function##_ttab;                         \
-  PUX_EXPORT extern PuxTTable<void(int, const T*, int, T*, int)> qor_pux_kernel_##p##function##I_ttab;
-#define OTHER(b, p, function) {b, qor_pux_kernel_##p##function##_ttab, qor_pux_kernel_##p##function##I_ttab}
-
-#define OTHER_FUNCTIONS(p, T)                                                                                       \
-  extern "C" {                                                                                                      \
-  RECORDS(p, T, Inv) RECORDS(p, T, Sqrt) RECORDS(p, T, InvSqrt) RECORDS(p, T, Pow3o2)                               \
-  RECORDS(p, T, Cbrt) RECORDS(p, T, InvCbrt) RECORDS(p, T, Pow2o3)                                                  \
-  }                                                                                                                 \
-  static constexpr OtherFunction<T> p##_functions[] = {                                                             \
-    OTHER(-1, p, Inv), OTHER(0.5, p, Sqrt), OTHER(-0.5, p, InvSqrt), OTHER(1.5, p, Pow3o2),                         \
-    OTHER(T(1. / 3), p, Cbrt), OTHER(T(-1. / 3), p, InvCbrt), OTHER(T(2. / 3), p, Pow2o3)};
-OTHER_FUNCTIONS(s, float)
-OTHER_FUNCTIONS(d, double)
-// clang-format on
-
-namespace {
-
-constexpr auto& functions(float) { return s_functions; }
-constexpr auto& functions(double) { return d_functions; }
-
-// x^k for a small whole k, by multiplications.
-template <class T> struct WholePower : Unary<T> {
-  int k;
-  void lanes(Register<T> x, Register<T>& y) const {
-    y = k == 0 ? all(T(1)) : x;
-    for (int i = 1; i < k; ++i) y = x * y;
-  }
-};
-
-// x^-k in one pass, with the results and the reports of the function Inv.
-template <class Inv, class T = typename Inv::R> struct InversePower : Inv {
-  WholePower<T> power;
-  Mask<T> lanes(Register<T> x, Register<T>& y) const {
-    power.lanes(x, x);
-    return Inv::lanes(x, y);
-  }
-  int rare(T x, T& y) const {
-    Register<T> whole;
-    power.lanes(all(x), whole);
-    return Inv::rare(whole[0], y);
-  }
-};
-
-enum Slot { low_accuracy, high_accuracy, enhanced_performance };
 
 template <class T, Slot slot> struct Powx : WithScalar<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsPowx" : "vdPowx";
-  static constexpr std::optional<double> fill = {};  // for some b, any fixed number overflows
+  static constexpr std::optional<double> fill = {};  // for some b, any fixed number but 1 overflows
   using WithScalar<T>::b;
 
-  // Some exponents have a quicker way. The fewer digits are asked for, the more there are. For x^0 nobody reads x.
   static constexpr bool has_shortcut = true;
   template <template <class> class Array> bool shortcut(int n, Array<const T> a, Array<T> r) const {
-    constexpr int roots = slot == enhanced_performance ? 7 : 4;
-    for (const OtherFunction<T>& other : std::span(functions(T()), roots))
-      if (pattern(b) == pattern(other.b)) return other.run(slot, n, a, r), true;
-
-    constexpr int least = slot == high_accuracy ? 0 : -4, most = slot == high_accuracy ? 2 : 9;
-    for (int k = least; k <= most; ++k)
-      if (pattern(k == 0 ? std::abs(b) : b) == pattern(T(k))) {
-        // With a result step of 0 there is no room for the powers that a second pass would invert.
-        if constexpr (std::is_same_v<Array<T>, Strided<T>> && slot != high_accuracy)
-          if (k < 0 && r.step == 0) {
-            using Inv = std::conditional_t<slot == low_accuracy, InvLA<T>, InvEP<T>>;
-            Kernel<InversePower<Inv>, Array>::run(n, {{}, {{}, -k}}, a, r);
-            return true;
-          }
-        Kernel<WholePower<T>, Array>::run(n, {{}, std::abs(k)}, k == 0 ? as_argument(r) : a, r);
-        if (k < 0) functions(T())[0].run(slot, n, as_argument(r), r);
-        return true;
-      }
-    return false;
+    return special_exponent<slot>(b, n, a, r);
   }
 
-  int rare(T x, T& r) const {
-    return rare_pow(x, b, r, PUX_STATUS_OK, [](double a, double y) { return T(scalar_power(a, y).exact_value()); });
+  // Both precisions compute in double, and neither reports an overflow.
+  static T power(double x, double y) { return T(scalar_power(x, y).sum_scaled()); }
+  int rare(T x, T& result) const {
+    int status = by_rules_of_pow(x, b, power).store(result);
+    return status == PUX_STATUS_OVERFLOW ? PUX_STATUS_OK : status;
   }
 };
 
-// Largest error found: 0.92 ulp.
+constexpr double exponent_limit = 0x1.feffeffffffffp+9;  // of |b log2 x|, below 1022: the result is normal
+
+// Largest error found: 0.51 ulp.
 struct DoubleHA : Powx<double, high_accuracy> {
-  L4 lanes(D4 x, D4& r) const {
-    auto [head, f, steps] = precise_product(x, all(b));
-    r = precise_exp2(steps, f);
-    return rare_base(x) | beyond(head, 0x1.feffeffffffffp+9);
+  L4 lanes(D4 x, D4& result) const {
+    auto [head, f, steps] = accurate_exponent(x, all(b));
+    result = accurate_exp2(steps, f);
+    return rare_base(x) | beyond(head, exponent_limit);
   }
 };
 
-// Largest error found: 1.3 ulp.
+// Largest error found: 1.00 ulp.
 struct DoubleLA : Powx<double, low_accuracy> {
-  L4 lanes(D4 x, D4& r) const {
-    auto [head, f, steps] = precise_product(x, all(b));
+  L4 lanes(D4 x, D4& result) const {
+    auto [head, f, steps] = accurate_exponent(x, all(b));
+    // 2^(steps/128 + f) = power (1 + f series(f))
     D4 power = pick(exp2_128, steps & 127);
-    D4 p = polynomial(f, 0x1.5d87fe78a6731p-10, 0x1.3b2ab6fba4e77p-7, 0x1.c6b08d704a0bfp-5, 0x1.ebfbdff82c58ep-3,
-                      0x1.62e42fefa39efp-1);
-    r = scale<7>(fma(p, f * power, power), steps);
-    return rare_base(x) | beyond(head, 0x1.feffeffffffffp+9);
+    result = scale<7>(fma(polynomial(f, exp2_series), f * power, power), steps);
+    return rare_base(x) | beyond(head, exponent_limit);
   }
 };
 
-// Largest relative error: 1.5e-8.
+// Largest relative error found: 1.4e-8.
 struct DoubleEP : Powx<double, enhanced_performance> {
-  L4 lanes(D4 x, D4& r) const { return linear_power(x, all(b), r); }
+  L4 lanes(D4 x, D4& result) const { return plain_power(x, all(b), result); }
 };
 
-// Largest error found: 1.05 ulp.
+// Largest error found: 0.62 ulp.
 struct FloatHA : Powx<float, high_accuracy> {
-  I8 lanes(F8 x, F8& r) const { return linear_power(x, all(b), r); }
+  I8 lanes(F8 x, F8& result) const { return plain_power(x, all(b), result); }
 };
 
-// ln x and b ln x as two floats each. A reciprocal of 8 bits and a short head of the significand have exact products.
-// Largest error found: 6.2 ulp.
-struct FloatLA : Powx<float, low_accuracy> {
-  I8 lanes(F8 x, F8& result) const {
-    EightRows row = ((I8(x) & 0x7f0000) + 0x10000) >> 17;
-    auto [log_head, log_rest, reciprocal, unused] = rows(power_lnf, row);
-    F8 exponent = to_floating((I8(x) >> 23) - 127), m = F8((I8(x) & 0x7fffff) | I8(all(1.0f)));
-    F8 m_head = F8(I8(m) & -0x4000), near = reciprocal * m_head - 1, m_rest = reciprocal * (m - m_head);
-    F8 r = m_rest + near, curve = r * r * polynomial(r, -0.25f, 0x1.555556p-2f, -0.5f);
-    F8 head = near + log_head + exponent * 0x1.62ep-1f, rest = exponent * 0x1.0bfbe8p-15f + log_rest + curve;
-    I8 near_one = (x > 0.9921875f) & (x < 1.015625f);  // there the head has room for more
-    head += F8(I8(m_rest) & near_one), rest += F8(I8(m_rest) & ~near_one);
-    F8 log = rest + head, shift = log * 4097, log_high = (log + shift) - shift, log_low = rest + (head - log_high);
+// ln x as two floats, the first of 12 bits.
+[[gnu::always_inline]] inline Pair<F8> ln_in_halves(F8 x) {
+  // x = 2^exponent m, and m is nearest to 1 + row/64. The row's reciprocal of 8 bits gives m reciprocal = 1 + r.
+  constexpr int half_rows = 23 - 7;  // the bit of a pattern that stands for 1/128
+  EightRows row = ((I8(x) & 127 << half_rows) + (1 << half_rows)) >> (half_rows + 1);
+  auto [log_head, log_rest, reciprocal, unused] = rows(power_lnf, row);
+  F8 exponent = to_floating((I8(x) >> 23) - Format<float>::max_exponent);
+  F8 m = significand(x), m_head = without_last_bits<14>(m);
+  F8 r_head = reciprocal * m_head - 1, r_rest = reciprocal * (m - m_head), r = r_rest + r_head;
 
-    Halves<float> y(b);
-    F8 z = y.high * log_high, z_rest = fma(all(y.high), log_low, fma(all(y.low), log_high, y.low * log_low));
-    F8 shifted = fma(z, all(0x1.715476p+0f), all(to_integer_f)), n = shifted - to_integer_f;
-    F8 f = fma(-n, all(0x1.7f7d1cp-20f), fma(-n, all(0x1.62e4p-1f), z)) + z_rest;
-    F8 p = polynomial(f, 0x1.0fb3fcp-7f, 0x1.570724p-5f, 0x1.555958p-3f, 0x1.fffe68p-2f, 0x1.fffffcp-1f, 1.0f);
-    result = scale<0>(p, I8(shifted));
-    return rare_base(x) | beyond(z, 0x1.033ep+6f);
+  // ln x = exponent ln 2 - ln reciprocal + r + r^2 p(r), where the sum of the heads is exact.
+  constexpr Pair<float> ln2_parts = {0x1.62ep-1f, 0x1.0bfbe8p-15f};
+  F8 p = polynomial(r, -0.25f, 0x1.555556p-2f, -0.5f);
+  F8 head = r_head + log_head + exponent * ln2_parts.head, rest = exponent * ln2_parts.rest + log_rest + r * r * p;
+  I8 near_one = (x > 1 - 0x1p-7f) & (x < 1 + 0x1p-6f);  // there the head has room for all of r
+  head += only(near_one, r_rest);
+  rest += only(~near_one, r_rest);
+
+  F8 log = rest + head, shift = log * (0x1p12f + 1), upper = (log + shift) - shift;
+  return {upper, rest + (head - upper)};
+}
+
+// Largest error found: 5.13 ulp.
+struct FloatLA : Powx<float, low_accuracy> {
+  static constexpr float limit = 0x1.033ep+6f;  // of |b ln x|, some 93 ln 2: the result's last bits are normal too
+
+  I8 lanes(F8 x, F8& result) const {
+    // b ln x = z + z_rest, where z, the product of the upper halves, is exact.
+    auto [log, log_rest] = ln_in_halves(x);
+    auto [b_head, b_rest] = veltkamp_split(b);
+    F8 z = b_head * log, z_rest = fma(all(b_head), log_rest, fma(all(b_rest), log, b_rest * log_rest));
+
+    auto [n, steps] = nearest_exp_steps(z, log2_e<float>);
+    result = scale<0>(reduced_sexp_la(cody_waite_rest(z, n, ln2_by_1) + z_rest), steps);
+    return rare_base(x) | beyond(z, limit);
   }
 };
 
-F8 curve(F8 f) {
+F8 ln_series_of_degree_5(F8 f) {
   return polynomial(f, 0x1.566a18p-3f, -0x1.84968cp-3f, 0x1.96c58p-3f, -0x1.fe1e1ep-3f, 0x1.555a06p-2f, -0.5f);
 }
-// Largest relative error: 3.1e-4.
+
+// Largest relative error found: 1.6e-4.
 struct FloatEP : Powx<float, enhanced_performance> {
-  I8 lanes(F8 x, F8& r) const { return quick_power<curve>(x, all(b), r); }
+  I8 lanes(F8 x, F8& result) const { return polynomial_power<ln_series_of_degree_5>(x, all(b), result); }
 };
 
 }  // namespace

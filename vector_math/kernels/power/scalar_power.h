@@ -1,159 +1,142 @@
-// Powers of single elements, for those that the vector paths leave.
+// Powers of single elements, for those that the vector paths leave: x^y = 2^(y log2 x), in two-part arithmetic.
 #pragma once
 #include <cmath>
 #include <limits>
 
 #include "power_tables.h"
 #include "vector_math/kernels/exponential/exponential.h"
-#include "vector_math/kernels/square_root/square_root.h"
+#include "vector_math/rare.h"
 
 inline namespace power {
 
-// A number as two halves; products of such halves are exact.
-template <class T> struct Halves {
-  T high, low;
-  explicit Halves(T v) {
-    constexpr T shift = (1 << (std::numeric_limits<T>::digits + 1) / 2) + 1;
-    high = v * shift - (v * shift - v);
-    low = v - high;
+// Adding it rounds to N/128, with N in the low bits.
+template <class T> constexpr T to_128ths = integer_shifter<T> / 128;
+
+// log2 e, cut so that its products with other short numbers are exact. Bases are reduced to c + r for this c, which
+// makes r itself the first term of their logarithm.
+template <class T> constexpr T short_log2_e = T(sizeof(T) == 4 ? 0x1.71p+0 : 0x1.715474p+0);
+
+// (2^f - 1)/f for |f| <= 1/256, as the vector paths have it.
+constexpr double exp2_series[] = {0x1.5d87fe78a6731p-10, 0x1.3b2ab6fba4e77p-7, 0x1.c6b08d704a0bfp-5,
+                                  0x1.ebfbdff82c58ep-3, ln2<double>};
+
+// One of three reductions. The `bits` bits of a number's fraction that follow the first `skip`, rounded, pick a row: a
+// short reciprocal, and the head and the rest of -log2 of that.
+template <class T> struct ReductionStage {
+  const T (*table)[3];
+  int skip, bits;
+
+  int row_of(T v) const {
+    auto leading = pattern(v) >> (Format<T>::fraction_bits - 1 - skip - bits);
+    return int((leading & ((2 << bits) - 1)) + 1) >> 1;
   }
 };
 
-// (head + rest) 2^octaves. The rest is what the head lost when it was rounded.
-template <class T> struct Scaled {
-  T head, rest;
-  int octaves;
+// The first two stages lead a significand ever closer to 1, the third to c.
+template <class T> struct ScalarPowerConstants;
 
-  // Below the normal numbers it counts as an underflow, also where the head happens to fit.
-  T value() const {
-    if (octaves_below() > 0) raise_underflow<T>();
-    return times_power_of_two(head, octaves);
-  }
-
-  // The same, but in the first ten octaves below the normal numbers the sum is rounded only once.
-  T exact_value() const {
-    if (octaves_below() < 1 || octaves_below() > 10) return value();
-    Halves<T> h(head);
-    return times_power_of_two(h.high, octaves) + times_power_of_two(h.low + rest, octaves) + raise_underflow<T>();
-  }
-  int octaves_below() const { return Format<T>::min_exponent - octaves - decompose(head).exponent; }
-};
-
-// The constants of a precision. The first bits of a significand's fraction pick a reciprocal; the product is closer to
-// 1 and picks the second by bits further down, then the third, which leads to `target`.
-template <class T> struct ScalarPower;
-
-template <> struct ScalarPower<float> {
-  static constexpr auto &first = power_firstf, &second = power_secondf, &third = power_thirdf;
-  static constexpr int first_bits = 3, second_skip = 2, second_bits = 3, third_skip = 4, third_bits = 4;
-  static constexpr float target = 0x1.71p+0f;
-  static constexpr float log2[] = {-0x1.563d42p-4f, 0x1.48ded2p-3f, -0x1.6386bap-2f, 0x1.d4c6d2p-11f};
+template <> struct ScalarPowerConstants<float> {
+  static constexpr ReductionStage<float> stages[] = {{power_firstf, 0, 3}, {power_secondf, 2, 3}, {power_thirdf, 4, 4}};
+  // (log2(1 + r/c) - r)/r
+  static constexpr float log2_series[] = {-0x1.563d42p-4f, 0x1.48ded2p-3f, -0x1.6386bap-2f, 0x1.d4c6d2p-11f};
 
   static constexpr auto& exp2_128 = exp2f_128_even;
-  static constexpr float exp2[] = {0x1.c6b08ep-5f, 0x1.ebfbep-3f, 0x1.62e43p-1f};
+  static constexpr float exp2_series[] = {0x1.c6b08ep-5f, 0x1.ebfbep-3f, ln2<float>};  // (2^f - 1)/f
 };
 
-template <> struct ScalarPower<double> {
-  static constexpr auto &first = power_first, &second = power_second, &third = power_third;
-  static constexpr int first_bits = 5, second_skip = 4, second_bits = 5, third_skip = 8, third_bits = 7;
-  static constexpr double target = 0x1.715474p+0;
-  static constexpr double log2[] = {-0x1.550472a9012d8p-4, 0x1.47fd462b6dee1p-3, -0x1.62e4346694107p-2,
-                                    0x1.9c3a6966457e8p-24};
+template <> struct ScalarPowerConstants<double> {
+  static constexpr ReductionStage<double> stages[] = {{power_first, 0, 5}, {power_second, 4, 5}, {power_third, 8, 7}};
+  static constexpr double log2_series[] = {-0x1.550472a9012d8p-4, 0x1.47fd462b6dee1p-3, -0x1.62e4346694107p-2,
+                                           0x1.9c3a6966457e8p-24};
 
   static constexpr auto& exp2_128 = exp2_128_split;
-  static constexpr double exp2[] = {0x1.5d87fe78a6731p-10, 0x1.3b2ab6fba4e77p-7, 0x1.c6b08d704a0cp-5,
-                                    0x1.ebfbdff82c58fp-3, 0x1.62e42fefa39efp-1};
+  static constexpr double exp2_series[] = {0x1.5d87fe78a6731p-10, 0x1.3b2ab6fba4e77p-7, 0x1.c6b08d704a0cp-5,
+                                           0x1.ebfbdff82c58fp-3, ln2<double>};
 };
 
-// The `bits` bits of v's fraction that follow the first `skip`, rounded.
-template <int skip, int bits, class T> int fraction_bits(T v) {
-  auto leading = pattern(v) >> (std::numeric_limits<T>::digits - 2 - skip - bits);
-  return int((leading & ((2 << bits) - 1)) + 1) >> 1;
-}
-
-// x^y for a positive x that isn't 1. `normalized` brings the product of y and the logarithm into another form, which
-// gives other last bits.
-template <bool normalized = false, class T> Scaled<T> scalar_power(T x, T y) {
-  using S = ScalarPower<T>;
+// log2 x for a positive finite x.
+template <class T> Pair<T> scalar_log2(T x) {
+  using C = ScalarPowerConstants<T>;
   auto [m, exponent] = decompose(x);
-  int row = fraction_bits<0, S::first_bits>(m);
-  auto& first = S::first[row];
-  auto& second = S::second[fraction_bits<S::second_skip, S::second_bits>(m * first[0])];
-  T near = m * first[0] * second[0];
-  auto& third = S::third[fraction_bits<S::third_skip, S::third_bits>(near)];
-  near *= third[0];
+  // From the middle of its table on, the first stage leaves an octave to the exponent.
+  bool upper_half = C::stages[0].row_of(m) >= 1 << (C::stages[0].bits - 1);
 
-  // log2 x: the exponent and the reciprocals' logarithms, with what their sum loses; then that of near/target.
-  T sum = T(exponent + (row >= 1 << (S::first_bits - 1))), lost = 0;
-  for (auto* log : {&first, &second, &third}) {
-    T next = sum + (*log)[1];
-    lost += (*log)[1] + (sum - next);
-    sum = next;
+  // product = m reciprocals, and log2 x = (exponent - log2 reciprocals) + log2(product/c).
+  T product = m, reciprocals = 1, sum = T(exponent + upper_half), lost = 0, rests[3];
+#pragma GCC unroll 3
+  for (int s = 0; s < 3; ++s) {
+    auto [reciprocal, log_head, log_rest] = C::stages[s].table[C::stages[s].row_of(product)];
+    product *= reciprocal;
+    reciprocals *= reciprocal;  // exactly
+    Pair<T> next = fast_two_sum(sum, log_head);
+    sum = next.head;
+    lost += next.rest;
+    rests[s] = log_rest;
   }
-  lost = ((lost + first[2]) + second[2]) + third[2];
-  T r = near - S::target, total = sum + r;
-  int product_exponent = decompose(total).exponent + decompose(y).exponent;
-  if (product_exponent > 10) return {1, 0, std::signbit(total) == std::signbit(y) ? 5000 : -5000};
+  lost = ((lost + rests[0]) + rests[1]) + rests[2];
+
+  // m reciprocals = c + r, and log2(1 + r/c) = r + r series(r).
+  T r_head = product - short_log2_e<T>, r_rest = fma(reciprocals, m, -product), r = r_head + r_rest;
+  auto [linear, linear_lost] = fast_two_sum(sum, r_head);
+  auto [head, head_lost] = fast_two_sum(linear, r * polynomial(r, C::log2_series));
+  auto [log, log_lost] = fast_two_sum(head, lost + (linear_lost + r_rest));
+  return {log, head_lost + log_lost};
+}
+
+// The product of y and a logarithm, from the halves of both. Its head is the exact product of the upper halves.
+template <class T> Pair<T> product_of_halves(T y, Pair<T> log) {
+  Pair<T> a = veltkamp_split(log.head), b = veltkamp_split(y);
+  return {a.head * b.head, y * log.rest + fma(b.rest, a.head, fma(b.head, a.rest, b.rest * a.rest))};
+}
+
+// The same with the cross terms in the head, which gives a power other last bits.
+template <class T> Pair<T> normalized_product(T y, Pair<T> log) {
+  Pair<T> a = veltkamp_split(log.head), b = veltkamp_split(y);
+  auto [head, lost] = fast_two_sum(a.head * b.head, fma(a.rest, b.head, a.head * b.rest));
+  return {head, y * log.rest + fma(b.rest, a.rest, lost)};
+}
+
+// (head + rest) 2^exponent. The rest is what the head lost when it was rounded.
+template <class T> struct UnscaledPower {
+  T head, rest;
+  int exponent;
+
+  // In so many binades below the normal numbers, the rest can still change a result.
+  static constexpr int shallow = 10;
+  int binades_below_normal() const { return Format<T>::min_exponent - exponent - decompose(head).exponent; }
+
+  // Below the normal numbers it's an underflow, also where the head happens to fit.
+  T head_scaled() const {
+    if (binades_below_normal() > 0) raise_underflow<T>();
+    return times_power_of_two(head, exponent);
+  }
+
+  // The same, but in the shallow binades the head's upper half shrinks exactly, and the remainder is rounded once.
+  T sum_scaled() const {
+    if (binades_below_normal() < 1 || binades_below_normal() > shallow) return head_scaled();
+    auto [upper, lower] = veltkamp_split(head);
+    return times_power_of_two(upper, exponent) + times_power_of_two(lower + rest, exponent) + raise_underflow<T>();
+  }
+};
+
+// x^y for finite numbers: x positive and not 1, y not 0.
+template <class T, Pair<T> product(T y, Pair<T> log) = product_of_halves> UnscaledPower<T> scalar_power(T x, T y) {
+  using C = ScalarPowerConstants<T>;
+  Pair<T> log = scalar_log2(x);
+
+  // From |y log2 x| = 2^11 on the power is out of range, and below 2^-60 it's 1.
+  constexpr int far_out = 5000;
+  int product_exponent = decompose(log.head).exponent + decompose(y).exponent;
+  if (product_exponent >= 11) return {1, 0, std::signbit(log.head) == std::signbit(y) ? far_out : -far_out};
   if (product_exponent < -61) return {1, 0, 0};
-  T error = std::fma(first[0] * second[0] * third[0], m, -near), u = r + error, p = u * polynomial(u, S::log2);
-  T head = total + p, small = lost + ((sum - total) + r + error), log = small + head;
-  T log_rest = (p + (total - head)) + (small + (head - log));
 
-  // Times y.
-  Halves<T> a(log), b(y);
-  T product = a.high * b.high, rest;
-  if (normalized) {
-    T cross = std::fma(a.low, b.high, a.high * b.low), whole = product + cross;
-    rest = y * log_rest + std::fma(b.low, a.low, cross + (product - whole));
-    product = whole;
-  } else {
-    rest = y * log_rest + std::fma(b.low, a.high, std::fma(b.high, a.low, b.low * a.low));
-  }
-
-  // 2^product, from steps of 1/128.
-  constexpr T to_128ths = T(1.5) * (i64(1) << (std::numeric_limits<T>::digits - 8));
-  T steps = (product + to_128ths) - to_128ths, f = rest + (product - steps);
-  int n = int(steps * 128);
-  auto [power, power_rest] = S::exp2_128[n & 127];
-  T more = power * (f * polynomial(f, S::exp2)) + power_rest, result = power + more;
-  return {result, more + (power - result), n >> 7};
-}
-
-// A zero by its pattern: a subnormal number that the mode flushes isn't one.
-template <class T> bool is_zero(T x) { return pattern(x) << 1 == 0; }
-
-// x^y for any x and y by the rules of pow(); `power` takes a positive x. Overflow has the status that the caller gives.
-// A subnormal y that the mode flushes is a zero only in single precision.
-template <class T, class Power> int rare_pow(T x, T y, T& result, PuxStatus overflow, Power power) {
-  bool whole = y != 0 && y == std::trunc(y), odd = whole && y / 2 != std::trunc(y / 2);
-  T size = std::abs(x), sign = odd && std::signbit(x) ? -1 : 1;
-  if (x == 1 || (sizeof(T) == 4 ? y == 0 : is_zero(y))) return result = 1, PUX_STATUS_OK;
-  if (std::isnan(x) || std::isnan(y)) return result = (std::isnan(x) ? x : y) * 1, PUX_STATUS_OK;
-  if (x == 0 && std::signbit(y)) return result = sign / (x * x), PUX_STATUS_DOMAIN;
-  if (x == 0) return result = sign * (x * x), PUX_STATUS_OK;
-  if (x < 0 && !whole && std::isfinite(x)) return result = raise_invalid<T>(), PUX_STATUS_DOMAIN;
-  if (size == 1) return result = sign, PUX_STATUS_OK;
-  if (std::isinf(x) || std::isinf(y))
-    return result = sign * ((size > 1) != std::signbit(y) ? INFINITY : 0), PUX_STATUS_OK;
-  result = sign * power(size, y);
-  return std::isinf(result) ? overflow : PUX_STATUS_OK;
-}
-
-// By the rules of powr(), which is e^(y ln x): a negative x has no power, nor have 0^0 and their like. A subnormal x
-// that the mode flushes isn't quite a zero: it has its 0th power, and its pole is reported.
-template <class T> int rare_powr(T x, T y, T& result) {
-  bool zero = is_zero(x);
-  if (std::isnan(x) || (is_zero(y) && (zero || x == INFINITY)) || (x == 1 && !std::isfinite(y)))
-    return result = raise_invalid<T>(), PUX_STATUS_OK;
-  if (std::signbit(x) && (!zero || std::isnan(y))) return result = raise_invalid<T>(), PUX_STATUS_DOMAIN;
-  if (x == 1 || is_zero(y)) return result = 1, PUX_STATUS_OK;
-  if (std::isnan(y)) return result = x + y, PUX_STATUS_OK;
-  if (x == 0 && std::signbit(y)) return result = 1 / (x * x), zero ? PUX_STATUS_OK : PUX_STATUS_DOMAIN;
-  if (x == 0) return result = 0, PUX_STATUS_OK;
-  if (std::isinf(x) || std::isinf(y)) return result = (x > 1) != std::signbit(y) ? x * std::abs(y) : 0, PUX_STATUS_OK;
-  Scaled<T> power = scalar_power(x, y);
-  result = power.exact_value();
-  return std::isinf(result) ? PUX_STATUS_OVERFLOW : power.octaves_below() > 10 ? PUX_STATUS_UNDERFLOW : PUX_STATUS_OK;
+  // y log2 x = N/128 + f, and 2^(N/128 + f) = 2^(N/128) (1 + f series(f)).
+  auto [z, z_rest] = product(y, log);
+  T grid_point = (z + to_128ths<T>)-to_128ths<T>, f = z_rest + (z - grid_point);
+  int steps = int(grid_point * 128);
+  auto [power, power_rest] = C::exp2_128[steps & 127];
+  auto [head, rest] = fast_two_sum(power, power * (f * polynomial(f, C::exp2_series)) + power_rest);
+  return {head, rest, steps >> 7};
 }
 
 }  // namespace power

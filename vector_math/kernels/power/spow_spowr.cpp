@@ -1,55 +1,66 @@
-// x^y in single precision, by the rules of pow() and by those of powr().
+// x^y in single precision, by the rules of pow and by those of powr.
 #include "vector_math/kernels/power/power.h"
 
 namespace {
 
 struct Pow : Binary<float> {
   static constexpr char name[] = "vsPow";
-  int rare(float x, float y, float& r) const {
-    return rare_pow(x, y, r, PUX_STATUS_OVERFLOW, [](float a, float b) { return scalar_power<true>(a, b).value(); });
-  }
+  static float power(float x, float y) { return scalar_power<float, normalized_product>(x, y).head_scaled(); }
+  int rare(float x, float y, float& result) const { return by_rules_of_pow(x, y, power).store(result); }
 };
 struct Powr : Binary<float> {
   static constexpr char name[] = "vsPowr";
-  int rare(float x, float y, float& r) const { return rare_powr(x, y, r); }
+  int rare(float x, float y, float& result) const { return by_rules_of_powr(x, y).store(result); }
 };
 
-// Largest error found: 1.05 ulp, for bases near 1 with large exponents.
+// Largest error found: 0.62 ulp at (0x1.f7952ap-1, 0x1.9821f8p+10). Powr leaves subnormal bases to scalar steps in
+// float, which reach 1.26 ulp at (0x1.8268p-136, -0x1.d3cfe2p-1).
 template <class Rules> struct HA : Rules {
-  I8 lanes(F8 x, F8 y, F8& r) const { return linear_power(x, y, r); }
+  I8 lanes(F8 x, F8 y, F8& result) const { return plain_power(x, y, result); }
 };
 
-// log2 x as two floats. The processor's estimate of 1/x is rounded to 4 bits, c, so that c x = 1 + r exactly.
-// Largest error found: 2.7 ulp.
-template <class Rules> struct LA : Rules {
-  I8 lanes(F8 x, F8 y, F8& result) const {
-    constexpr float to_eighths = 0x1.8p+20f + 127, per_ln2 = 0x1.715476p+0f;
-    I8 estimate = I8((U8(_mm256_rcp_ps(x)) + 0x80000) & 0xfff00000), row = estimate >> 20;
-    F8 r = fma(F8(estimate), x, all(-1.0f)), r2 = r * r;
-    F8 curve = fma(r2, polynomial(r, 0x1.a8fdbcp-3f, -0x1.eef98ep-3f), polynomial(r, 0x1.2775b8p-2f, -0x1.7153d4p-2f));
-    curve = fma(fma(curve, r, all(0x1.ec709ep-2f)), r2, polynomial(r, -0x1.7384aap-27f, 0x1.4ade2ap-26f));
-    F8 whole = shuffled<8>(power_log2f_head, row) - to_floating(estimate >> 23);
-    F8 first = fma(all(per_ln2), r, whole), first_lost = fma(r, all(per_ln2), -(first - whole));
-    F8 log = fma(all(-per_ln2 / 2), r2, first), log_lost = fma(all(-per_ln2 / 2), r2, -(log - first));
-    F8 rest = fma(r, curve, (shuffled<8>(power_log2f_rest, row) + first_lost) + log_lost);
+// log2 x in two parts. The processor's estimate of 1/x, rounded to 3 bits of fraction, makes x estimate = 1 + r exact.
+[[gnu::always_inline]] inline Pair<F8> log2_la(F8 x) {
+  constexpr int dropped_bits = Format<float>::fraction_bits - 3;
+  constexpr float c = log2_e<float>;
+  F8 estimate = without_last_bits<dropped_bits>(F8(U8(estimated_inverse(x)) + (1 << (dropped_bits - 1))));
+  I8 row = I8(estimate) >> dropped_bits;
+  F8 r = fma(estimate, x, all(-1.0f)), r2 = r * r;
 
-    F8 product = y * log, sum = fma(y, rest, product), shifted = sum + to_eighths;
-    F8 near = sum - (shifted - to_eighths);
-    F8 f = near + (fma(y, rest, -(sum - product)) + fma(log, y, -product));
-    F8 p = fma(polynomial(near, 0x1.c6c0fp-5f, 0x1.ec0f92p-3f), f, all(0x1.62e43p-1f));
+  // log2 x = -log2 estimate + c r - c/2 r^2 + r p(r), where p begins with what the rounding of c has lost.
+  F8 p = fma(r2, polynomial(r, 0x1.a8fdbcp-3f, -0x1.eef98ep-3f), polynomial(r, 0x1.2775b8p-2f, -0x1.7153d4p-2f));
+  p = fma(fma(p, r, all(0x1.ec709ep-2f)), r2, polynomial(r, -0x1.7384aap-27f, 0x1.4ade2ap-26f));
+  auto [linear, linear_lost] = fused_two_sum(shuffled<8>(power_log2f_head, row) - biased_exponent(estimate), all(c), r);
+  auto [head, lost] = fused_two_sum(linear, all(-c / 2), r2);
+  return {head, fma(r, p, (shuffled<8>(power_log2f_rest, row) + linear_lost) + lost)};
+}
+
+// Largest error found: 2.74 ulp at (0x1.e586a2p-1, 0x1.981e4cp+10).
+template <class Rules> struct LA : Rules {
+  static constexpr float largest_base = 0x1.8p+125f;  // its estimated reciprocal is safely normal
+  static constexpr float limit = 125.5f;              // of |y log2 x|: the result is normal
+  // Adding it rounds to N/8, with N in the low bits and above its last 3 a biased exponent.
+  static constexpr float to_eighths = to_integer_f / 8 + Format<float>::max_exponent;
+
+  I8 lanes(F8 x, F8 y, F8& result) const {
+    // y log2 x = N/8 + f
+    auto [log, log_rest] = log2_la(x);
+    auto [product, product_lost] = two_product(y, log);
+    auto [z, z_lost] = fused_two_sum(product, y, log_rest);
+    F8 shifted = z + to_eighths, coarse_f = z - (shifted - to_eighths), f = coarse_f + (z_lost + product_lost);
+
+    // 2^(N/8 + f) = 2^(N/8) (1 + f p(f))
     F8 power = shuffled<8>(exp2f_8, I8(shifted));
-    result = fma(power * f, p, power) * F8(I8(shifted) << 20 & 0x7f800000);
-    return not_between(x, 0x1p-126f, 0x1.8p+125f) | beyond(product, 125.5f);
+    F8 octaves = F8(U8(shifted) << (23 - 3) & pattern(float(INFINITY)));
+    F8 p = fma(polynomial(coarse_f, 0x1.c6c0fp-5f, 0x1.ec0f92p-3f), f, all(ln2<float>));
+    result = fma(power * f, p, power) * octaves;
+    return not_between(x, FLT_MIN, largest_base) | beyond(product, limit);
   }
 };
 
-// Largest relative error: 1.8e-4.
-F8 curve(F8 f) {
-  return polynomial(f, -0x1.36d444p-3f, 0x1.5b70d6p-3f, -0x1.5126bp-3f, 0x1.95f702p-3f, -0x1.000c3ap-2f, 0x1.555dcep-2f,
-                    -0.5f);
-}
+// Largest relative error found: 1.7e-4 at (0x1.172a2p+0, -0x1.ba1964p+9).
 template <class Rules> struct EP : Rules {
-  I8 lanes(F8 x, F8 y, F8& r) const { return quick_power<curve>(x, y, r); }
+  I8 lanes(F8 x, F8 y, F8& result) const { return polynomial_power<ln_series_of_degree_6>(x, y, result); }
 };
 
 }  // namespace

@@ -1,55 +1,64 @@
 // The square root.
-#include "vector_math/exports.h"
+#include <cfloat>
+
 #include "vector_math/kernels/square_root/square_root.h"
 
 namespace {
 
 template <class T> struct Sqrt : Unary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsSqrt" : "vdSqrt";
+
   int rare(T x, T& y) const {
-    if (std::isless(x, T(0))) return y = NAN, PUX_STATUS_DOMAIN;
-    return y = x == 0 ? x : std::sqrt(x), PUX_STATUS_OK;  // subnormals that count as zeros come out as they are
+    if (std::isless(x, T(0))) {
+      y = NAN;
+      return PUX_STATUS_DOMAIN;
+    }
+    y = x == 0 ? x : std::sqrt(x);  // subnormals that count as zeros come out as they are
+    return PUX_STATUS_OK;
   }
 };
 
 // Correctly rounded.
 struct FloatHA : Sqrt<float> {
   I8 lanes(F8 x, F8& y) const {
-    I8 rare = not_between(x, 0x1p-126f, 0x1.fffffep+127f);
-    y = _mm256_sqrt_ps(silent(x, rare));
+    I8 rare = not_between(x, FLT_MIN, FLT_MAX);
+    y = sqrt(silenced(x, rare));
     return rare;
   }
 };
 
-// Largest error: 2.1 ulp.
+// Largest error found: 2.08 ulp at 0x1.df2ff8p+17.
 struct FloatLA : Sqrt<float> {
+  static constexpr float least = 0x1p-102f;  // below, Newton's residual could be flushed
+
   I8 lanes(F8 x, F8& y) const {
-    I8 rare = not_between(x, 0x1p-102f, 0x1.fffffep+127f);  // below, the correction could be flushed to zero
-    x = silent(x, rare);
-    y = corrected(x, roots(x));
+    I8 rare = not_between(x, least, FLT_MAX);
+    x = silenced(x, rare);
+    y = newton_root(x, goldschmidt_start(x));
     return rare;
   }
 };
 
-// Largest relative error: 2.6e-4.
+// Largest relative error found: 2.6e-4 at 0x1.51effep-1.
 struct FloatEP : Sqrt<float> {
   I8 lanes(F8 x, F8& y) const {
-    I8 rare = not_between(x, 0x1p-126f, 0x1.fffffep+127f);
-    y = roots(silent(x, rare)).root;
+    I8 rare = not_between(x, FLT_MIN, FLT_MAX);
+    y = goldschmidt_start(silenced(x, rare)).g;
     return rare;
   }
 };
 
-// In double the root is x times 1/sqrt(x), of which there is an estimate r with error e.
+// In double, sqrt(x) = x r (1 - e)^(-1/2) for an estimate r of 1/sqrt(x) with the error e.
 template <D4 root(D4 x, D4 r, D4 e)> struct DoubleSqrt : Sqrt<double> {
-  // Below, x times a correction under 1 could be flushed to zero, and above, the square of r.
-  static constexpr double least = 0x1.01p-1022, most = 0x1.ffp+1021;
+  static constexpr double least = 0x1.01p-1022;  // below, x times a factor under 1 could be flushed
 
   L4 lanes(D4 x, D4& y) const {
-    D4 r = inverse_root(x);
-    y = root(x, r, fma(-x, r * r, all(1.0)));
-    return not_between(x, least, most);
+    D4 r = inverse_root_seed(x);
+    y = root(x, r, seed_error(x, r));
+    return not_between(x, least, largest_seeded);
   }
+
+  // The normal numbers below `least` take the same steps, two binades higher.
   int rare(double x, double& y) const {
     if (!std::isnormal(x) || x < 0 || x >= least) return Sqrt::rare(x, y);
     D4 twice;
@@ -58,12 +67,12 @@ template <D4 root(D4 x, D4 r, D4 e)> struct DoubleSqrt : Sqrt<double> {
     return PUX_STATUS_OK;
   }
 };
-D4 ha(D4 x, D4 r, D4 e) { return fma(x, r, r * (e * correction(e)) * x); }
-D4 la(D4 x, D4 r, D4 e) { return r * (x * fma(correction(e), e, all(1.0))); }
-D4 ep(D4 x, D4 r, D4 e) { return r * (x * quick_correction(e)); }
-using DoubleHA = DoubleSqrt<ha>;  // largest error found: 0.53 ulp
-using DoubleLA = DoubleSqrt<la>;  // largest error found: 2.0 ulp
-using DoubleEP = DoubleSqrt<ep>;  // largest relative error: 3.1e-11
+D4 root_ha(D4 x, D4 r, D4 e) { return fma(x, r, r * (e * inverse_root_series(e)) * x); }
+D4 root_la(D4 x, D4 r, D4 e) { return r * (x * fma(inverse_root_series(e), e, all(1.0))); }
+D4 root_ep(D4 x, D4 r, D4 e) { return r * (x * inverse_root_factor_ep(e)); }
+using DoubleHA = DoubleSqrt<root_ha>;  // largest error found: 0.53 ulp at 0x1.fd22ef234dadap+411
+using DoubleLA = DoubleSqrt<root_la>;  // largest error found: 1.99 ulp at 0x1.fd22ef225fa27p+411
+using DoubleEP = DoubleSqrt<root_ep>;  // largest relative error found: 3.1e-11 at 0x1.e19db5b184065p+1
 
 }  // namespace
 
