@@ -39,6 +39,12 @@ foreach(source ${tests})
   set_tests_properties(${name} PROPERTIES TIMEOUT 300)
 endforeach()
 
+# Neither a sanitized library nor a part of the library is one to install.
+if(NOT CMAKE_CXX_FLAGS MATCHES "-fsanitize" AND QOR_ONLY STREQUAL ".")
+  add_test(NAME install_test COMMAND
+    ${PROJECT_SOURCE_DIR}/tests/install_test.sh ${PROJECT_BINARY_DIR} ${CMAKE_CXX_COMPILER} ${CMAKE_INSTALL_LIBDIR})
+endif()
+
 # Every *_bench.cpp times functions beside their public peers.
 add_custom_target(benchmarks)
 find_sources(benches bench/*_bench.cpp)
