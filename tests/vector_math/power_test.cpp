@@ -34,6 +34,8 @@ template <class T> Elements<T> powers(Elements<T> more) {
               {
                   {{1, NAN}, {1}},
                   {{NAN, -0.0}, {1}},
+                  {.x = {1, L::signaling_NaN()}, .y = {1}, .raises = FE_INVALID},
+                  {.x = {L::signaling_NaN(), 0}, .y = {1}, .raises = FE_INVALID},
                   {{NAN, 2}, {NAN}},
                   {{2, NAN}, {NAN}},
                   {{2, 10}, {1024}, PUX_STATUS_OK, true},
@@ -240,6 +242,31 @@ TYPED_TEST(QuickExponents, Agree) {
                                                                                expected.data());
       this->expect(slot, k, x, expected);
     }
+  }
+}
+
+// x^k may be subnormal where x^-k is normal. Flushing it must make no pole.
+TYPED_TEST(QuickExponents, InvertSubnormalPowers) {
+  using T = TypeParam;
+  const T least_normal = std::numeric_limits<T>::min(), inf = INFINITY;
+  for (int k : {2, 3, 4}) {
+    // x^k goes from a fifth of the least normal number, whose inverse overflows, to beyond that number.
+    std::vector<T> x(this->n), r(this->n);
+    for (int i = 0; i < this->n; ++i) x[i] = -std::pow(least_normal * (0.205L + 0.02L * i), 1.0L / k);
+    qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
+    for (int slot : {LA, EP}) {
+      this->template record<PuxTTable<void(int, const T*, T, T*)>>("Powx").kernel[slot](this->n, x.data(), -k,
+                                                                                        r.data());
+      for (int i = 0; i < this->n; ++i) {
+        T due = std::pow((long double)x[i], -k);
+        if (std::abs(due) == inf)
+          EXPECT_EQ(r[i], due);
+        else
+          EXPECT_NEAR(r[i] / due, 1, slot == LA ? 4 * std::numeric_limits<T>::epsilon() : 4e-4) << x[i] << "^-" << k;
+      }
+      this->expect(slot, -k, x, r);
+    }
+    qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
   }
 }
 

@@ -18,7 +18,10 @@ template <class T> struct PowerOutcome {
 template <class T, class Power> PowerOutcome<T> by_rules_of_pow(T x, T y, Power power) {
   // 1^y and x^0 are 1, even for a NaN. A subnormal y that the mode flushes is a zero only in single precision.
   bool zero_exponent = sizeof(T) == 4 ? y == 0 : has_zero_pattern(y);
-  if (x == 1 || zero_exponent) return {1};
+  if (x == 1 || zero_exponent) {
+    if (std::isunordered(x, y)) opaque(x + y);  // a signaling NaN raises invalid all the same
+    return {1};
+  }
   if (std::isunordered(x, y)) return {first_nan(x, y)};
 
   // Only odd powers keep x's sign. Infinities count as even.

@@ -55,6 +55,11 @@ template <class T> struct WholePower : Unary<T> {
     y = k == 0 ? all(T(1)) : x;
     for (int i = 1; i < k; ++i) y = x * y;
   }
+  T of(T x) const {
+    Register<T> y;
+    lanes(all(x), y);
+    return y[0];
+  }
 };
 
 // x^-k in one pass, with the results and the reports of the function Inv.
@@ -66,22 +71,36 @@ template <class Inv, class T = typename Inv::R> struct InversePower : Inv {
     return Inv::lanes(x, y);
   }
   int rare(T x, T& y) const {
-    Register<T> whole;
-    power.lanes(all(x), whole);
-    return Inv::rare(whole[0], y);
+    T whole = power.of(x);
+    if (whole == 0) {
+      // A flushed x^k has a finite inverse if it was above a quarter of the least normal number. Then (2x)^k is normal,
+      // and x^-k = 2^k/(2x)^k.
+      T scale = power_of_two<T>(power.k), scaled = power.of(2 * x);
+      if (std::abs(scaled) > scale / 4 * std::numeric_limits<T>::min()) {
+        y = scale / scaled;
+        return PUX_STATUS_OK;
+      }
+    }
+    return Inv::rare(whole, y);
   }
 };
 
 template <class T> Dense<const T> as_argument(Dense<T> r) { return {r.base}; }
 template <class T> Strided<const T> as_argument(Strided<T> r) { return {r.base, r.step}; }
 
-// A negative power is the positive one, which a second pass inverts in place.
+// A negative power is the positive one, which a second pass inverts in place. One pass does both where the positive
+// power can't be stored: with a result step of 0, or where it might be flushed.
 template <Slot slot, template <class> class Array, class T>
 void whole_power(int k, int n, Array<const T> a, Array<T> r) {
-  if constexpr (std::is_same_v<Array<T>, Strided<T>> && slot != high_accuracy) {
+  if constexpr (slot != high_accuracy) {
     using Inv = std::conditional_t<slot == low_accuracy, InvLA<T>, InvEP<T>>;
-    bool no_room_for_two_passes = k < 0 && r.step == 0;
-    if (no_room_for_two_passes) return Kernel<InversePower<Inv>, Array>::run(n, {{}, {{}, -k}}, a, r);
+    auto in_one_pass = [&](Array<const T> x) { Kernel<InversePower<Inv>, Array>::run(n, {{}, {{}, -k}}, x, r); };
+    if constexpr (std::is_same_v<Array<T>, Strided<T>>)
+      if (k < 0 && r.step == 0) return in_one_pass(a);
+    if (k < 0 && FpEnvironment::mode_flushes()) {
+      Kernel<WholePower<T>, Array>::run(n, {{}, 1}, a, r);  // a copy: reports read their argument from r in either mode
+      return in_one_pass(as_argument(r));
+    }
   }
   Kernel<WholePower<T>, Array>::run(n, {{}, std::abs(k)}, k == 0 ? as_argument(r) : a, r);  // for x^0 nobody reads x
   if (k < 0) power_functions<T>[0].run(slot, n, as_argument(r), r);
