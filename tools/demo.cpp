@@ -53,7 +53,7 @@ void vector_math() {
 
 void random_numbers() {
   const auto draw = [](StreamState* stream, int count, double* u) {
-    check(_kivdRngUniform(0, stream, count, u, 0, 1));
+    check(_kivdRngUniform(KIV_METHOD_DEFAULT, stream, count, u, 0, 1));
   };
   const u32 seed = 2026;
   StreamState *stream, *skipped, *reloaded;

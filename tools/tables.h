@@ -140,9 +140,3 @@ std::array<Real, degree + 1> minimax(F f, const Real& from, const Real& to, cons
   }
   return p;
 }
-
-// Former names, until their last users are gone.
-#define splitRelative split_relative
-#define splitShort split_short
-#define through interpolant
-#define closest minimax

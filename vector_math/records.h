@@ -8,8 +8,6 @@
 #include "qor/pux_functions.h"
 
 // clang-format off
-#define PUX_EXPORT [[gnu::visibility("default")]]
-
 #define PUX_RECORD(p, function, la, ha, ep, figure_la, figure_ha, figure_ep)                                        \
   PUX_RECORD_OF(p, p##function, la, ha, ep, figure_la, figure_ha, figure_ep)                                        \
   PUX_RECORD_OF(p, p##function##I, la, ha, ep, figure_la, figure_ha, figure_ep)
