@@ -20,5 +20,6 @@ add_source_options("${vectorise_choices}" "distributions/(binomial|hypergeometri
 set(interleave_chains -fschedule-insns -fsched-pressure)
 add_source_options("${interleave_chains}"
   "trigonometric/([sd]sin_[sd]cos|ssincos|[sd]tan)|trigonometric_(degrees|pi)/.*|inverse_trigonometric/[sd]?atan.*")
+add_source_options("${interleave_chains}" "square_root/hypot")
 add_source_options("${interleave_chains}"
   "complex_elementary/(acos_asin|atanh_atan|cln|zln|cosh_sinh_tanh|log10_pow|sqrt)")

@@ -2,6 +2,8 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <array>
+#include <bit>
 #include <cstring>
 #include <random>
 
@@ -24,7 +26,8 @@ template <class T> Image with(Image image, std::size_t offset, T value) {
 }
 
 void append(Image& image, std::initializer_list<u32> words) {
-  for (u32 w : words) image.insert(image.end(), reinterpret_cast<char*>(&w), reinterpret_cast<char*>(&w + 1));
+  for (u32 word : words)
+    for (char byte : std::bit_cast<std::array<char, sizeof word>>(word)) image.push_back(byte);
 }
 
 // A file in memory.

@@ -13,7 +13,7 @@ const std::vector<std::array<Range, 1>> numbers{{{{-100, 100}}}, {{{-1e18, 1e18}
 const std::vector<std::array<Range, 2>> pairs{{{{-100, 100}, {-100, 100}}}, {{{-1e18, 1e18}, {-1e18, 1e18}}}};
 
 template <class T> std::string named(const char* function) {
-  return (sizeof(T) == 4 ? "s" : "d") + std::string(function);
+  return std::string(sizeof(T) == 4 ? "s" : "d") + function;
 }
 template <class T> using One = std::vector<Listed<T, 1, 1>>;
 template <class T> using Two = std::vector<Listed<T, 2, 1>>;

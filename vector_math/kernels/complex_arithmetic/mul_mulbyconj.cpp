@@ -60,9 +60,9 @@ template <class T, bool by_conjugate> struct MulEP : Mul<T, by_conjugate> {
   M slow_lanes(C a, C b, C& y) const {
     M rare = accurate(a, this->factor(b), y);
     if (FpEnvironment::flushes()) return rare;
-    C quick;
-    M cancels = fused(a, this->factor(b), quick, 0);
-    y = select(cancels, y, quick);
+    C by_fma;
+    M cancels = fused(a, this->factor(b), by_fma, 0);
+    y = select(cancels, y, by_fma);
     return rare & cancels;
   }
   void rare(T a, T b, T& y) const { y = scalar_product(a, this->factor(b)); }

@@ -24,9 +24,13 @@ inline D4 compensated_hypot(D4 x, D4 y) {
   return fma(residual, 0.5 / root, root);
 }
 
-// For finite a, b >= 0, not both 0. They are scaled so that the larger is from 2 to 4, or less if it's tiny.
+// For finite a, b >= 0, not both 0.
 inline D4 wide_hypot(D4 a, D4 b) {
   D4 x = max(a, b), y = min(a, b);
+  // Within these bounds no step overflows or underflows, scaled or not, so scaling would change no bit.
+  if (!bits((y < 0x1p-200) | (x > 0x1p+200))) return compensated_hypot(x, y);
+
+  // The larger is scaled to lie from 2 to 4, or less if it's tiny.
   D4 unit = max(start_of_binade(x), all(2 * DBL_MIN));
   D4 scale = D4(pattern(double(INFINITY)) - U4(unit));  // 2/unit
   return compensated_hypot(x * scale, y * scale) * (0.5 * unit);
@@ -50,7 +54,11 @@ template <class T> struct Hypot : Binary<T> {
   Mask<T> slow_lanes(Register<T> a, Register<T> b, Register<T>& y) const {
     constexpr T largest = std::numeric_limits<T>::max();
     Mask<T> rare = beyond(a, largest) | beyond(b, largest) | ((a == 0) & (b == 0));
-    y = wide_hypot(rare ? all(T(1)) : abs(a), only(~rare, abs(b)));
+    if (bits(rare)) [[unlikely]] {
+      a = rare ? all(T(1)) : a;
+      b = only(~rare, b);
+    }
+    y = wide_hypot(abs(a), abs(b));
     return rare;
   }
 
@@ -81,7 +89,7 @@ template <int head_bits, int binades, class V> Pair<V> sum_of_squares(V a, V b) 
   return {fma(y_head, y_head, x_head * x_head), fma(y_rest, y_head, fma(y_rest, y, (x + x_head) * x_rest))};
 }
 
-// Largest error found: 0.62 ulp at (0x1.4c6a9ep+1, -0x1.2e8748p+1).
+// Largest error found: 0.64 ulp.
 struct SHypotHA : Hypot<float> {
   I8 lanes(F8 a, F8 b, F8& y) const {
     auto [head, rest] = sum_of_squares<5, 4>(a, b);
