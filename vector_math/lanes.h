@@ -106,8 +106,10 @@ struct FourRows {
   FourRows(L4 row) : at{row[0], row[1], row[2], row[3]} {}
   FourRows(I4 row, int first) {
     u64 low = u64(_mm_cvtsi128_si64(__m128i(row))), high = u64(_mm_extract_epi64(__m128i(row), 1));
-    at[0] = i64(u32(low)) - first, at[1] = i64(low >> 32) - first;
-    at[2] = i64(u32(high)) - first, at[3] = i64(high >> 32) - first;
+    at[0] = i64(u32(low)) - first;
+    at[1] = i64(low >> 32) - first;
+    at[2] = i64(u32(high)) - first;
+    at[3] = i64(high >> 32) - first;
   }
 };
 struct EightRows {

@@ -1,3 +1,4 @@
+#include "qor/pux_functions.h"
 #include "vector_math/vector_math_bench.h"
 
 extern "C" __m256d _ZGVdN4vv_pow(__m256d, __m256d);
@@ -15,15 +16,6 @@ static Compare<double> powr_("dPowr", range, peers, Compare<double>::binary);
 static Compare<float> powrf_("sPowr", range, peersf, Compare<float>::binary);
 
 // One exponent for all elements: the first of b.
-extern "C" {
-#define DECLARE(name, T) void name(int n, const T* a, T b, T* r);
-DECLARE(_puxdPowx_50, double)
-DECLARE(_puxdPowx, double)
-DECLARE(_puxdPowx_26, double)
-DECLARE(_puxsPowx_21, float)
-DECLARE(_puxsPowx, float)
-DECLARE(_puxsPowx_11, float)
-}
 template <auto power, class T> void scalar(int n, const T* a, const T* b, T* r) { power(n, a, *b, r); }
 
 static Compare<double> powx[] = {{"dPowx/LA", scalar<_puxdPowx_50>, range, peers},

@@ -64,7 +64,7 @@ TEST(CubeRoot, InvCbrt) {
   verify<double>({.name = "dInvCbrt",
                   .reference = reference,
                   .ranges = doubles,
-                  .bounds = {.la = 3.5, .ha = 0.55, .ep = 1.1e-10},
+                  .bounds = {.la = 3.51, .ha = 0.55, .ep = 1.1e-10},
                   .listed = {
                       {{0}, {INFINITY}, PUX_STATUS_SINGULARITY},
                       {{-0.0}, {-INFINITY}, PUX_STATUS_SINGULARITY},

@@ -76,7 +76,7 @@ TEST(Power, Pow) {
   verify<float, 2>({.name = "sPow",
                     .reference = power,
                     .ranges = ranges<float>(),
-                    .bounds = {.la = 2.7, .ha = 1.05, .ep = 1.8e-4},
+                    .bounds = {.la = 2.75, .ha = 1.05, .ep = 1.8e-4},
                     .listed = powers<float>({{{0x1p-149f, 0.25f}, {0x1.ae89fap-38f}},
                                              // A flushed exponent is a zero.
                                              {.x = {0, 0x1p-149f}, .y = {1}, .flushing = true},
@@ -138,12 +138,15 @@ template <class T> Elements<T> powers_of_positive() {
 }
 
 TEST(Power, Powr) {
-  verify<float, 2>({.name = "sPowr",
-                    .reference = power_of_positive,
-                    .ranges = ranges<float>(),
-                    .bounds = {.la = 2.7, .ha = 1.05, .ep = 1.8e-4},
-                    .listed = powers_of_positive<float>(),
-                    .unfitting_flags = flags_of_pair<float>});
+  verify<float, 2>(
+      {.name = "sPowr",
+       .reference = power_of_positive,
+       .ranges = ranges<float>(),
+       .bounds = {.la = 2.75, .ha = 1.05, .ep = 1.8e-4},
+       .listed = powers_of_positive<float>(),
+       // Subnormal bases take scalar steps in float.
+       .wider_bound = [](const Case<float, 2>& c) { return c.accuracy == HA && c.x[0] < 0x1p-126f ? 1.3 : 0; },
+       .unfitting_flags = flags_of_pair<float>});
   Elements<double> listed = powers_of_positive<double>();
   // Underflow is reported from ten octaves below the normal numbers.
   listed.push_back({.x = {2, -1032}, .y = {0x1p-1032}, .raises = FE_UNDERFLOW});

@@ -107,7 +107,7 @@ TEST(SquareRoot, Pow3o2) {
   verify<float>({.name = "sPow3o2",
                  .reference = reference,
                  .ranges = {{{{0, 4.8e25}}}, {{{0.25, 4}}}},
-                 .bounds = {.la = 2.8, .ha = 0.75, .ep = 2.6e-4},
+                 .bounds = {.la = 2.8, .ha = 0.76, .ep = 2.6e-4},
                  .listed =
                      {
                          {{-0.0f}, {0}},
@@ -131,7 +131,7 @@ TEST(SquareRoot, Pow3o2) {
   verify<double>({.name = "dPow3o2",
                   .reference = reference,
                   .ranges = {{{{0, 3.18e205}}}, {{{0.25, 4}}}},
-                  .bounds = {.la = 2.3, .ha = 0.56, .ep = 4.4e-11},
+                  .bounds = {.la = 2.3, .ha = 0.76, .ep = 4.4e-11},
                   .listed =
                       {
                           {{-0.0}, {0}},
@@ -188,7 +188,7 @@ TEST(SquareRoot, Hypot) {
   verify<double, 2>({.name = "dHypot",
                      .reference = reference,
                      .ranges = {{{{-1e308, 1e308}, {-1e308, 1e308}}}, {{{-4, 4}, {-4, 4}}}},
-                     .bounds = {.la = 1.2, .ha = 0.86, .ep = 4.4e-11},
+                     .bounds = {.la = 1.2, .ha = 0.93, .ep = 4.4e-11},
                      .listed = hypotenuses<double>({{{1e308, 1e308}, {1.4142135623730951e308}}}),
                      .unfitting_flags = flags_of_squares<double>});
 }

@@ -29,7 +29,7 @@ struct DExpHA : DExp {
   }
 };
 
-// Largest error found: 3.07 ulp at 0x1.585211893e656p-1.
+// Largest error found: 3.2 ulp.
 struct DExpLA : DExp {
   static constexpr Pair<double> ln2_by_1024 = {0x1.62e42fecp-11, 0x1.d1cf79abc9e3bp-42};
 

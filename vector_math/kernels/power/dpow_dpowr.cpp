@@ -13,7 +13,7 @@ struct Powr : Binary<double> {
   int rare(double x, double y, double& result) const { return by_rules_of_powr(x, y).store(result); }
 };
 
-// Largest error found: 0.75 ulp at (0x1.d5005b5e29411p+1019, -0x1.009701c78dd4p+0).
+// Largest error found: 0.92 ulp.
 template <class Rules> struct HA : Rules {
   static constexpr double limit = 0x1.f3ffeffffffffp+9;  // of |y log2 x|, below 1000: the result is safely normal
 
@@ -41,7 +41,7 @@ template <class Rules> struct HA : Rules {
   return {head, fma(r2, p, fma(r, all(c.rest), log_rest) + lost)};
 }
 
-// Largest error found: 1.02 ulp at (0x1.fab0275ec8a5p-1, 0x1.05ba3e6e7925p+14).
+// Largest error found: 1.6 ulp.
 template <class Rules> struct LA : Rules {
   static constexpr double limit = 1021.5;  // of |y log2 x|: the result is normal
   // Adding it rounds to N/256, with N in the low bits and above its last 8 a biased exponent.

@@ -24,7 +24,7 @@ template <class T, Slot slot> struct Powx : WithScalar<T> {
 
 constexpr double exponent_limit = 0x1.feffeffffffffp+9;  // of |b log2 x|, below 1022: the result is normal
 
-// Largest error found: 0.51 ulp.
+// Largest error found: 0.92 ulp.
 struct DoubleHA : Powx<double, high_accuracy> {
   L4 lanes(D4 x, D4& result) const {
     auto [head, f, steps] = accurate_exponent(x, all(b));
@@ -33,7 +33,7 @@ struct DoubleHA : Powx<double, high_accuracy> {
   }
 };
 
-// Largest error found: 1.00 ulp.
+// Largest error found: 1.3 ulp.
 struct DoubleLA : Powx<double, low_accuracy> {
   L4 lanes(D4 x, D4& result) const {
     auto [head, f, steps] = accurate_exponent(x, all(b));
@@ -49,7 +49,7 @@ struct DoubleEP : Powx<double, enhanced_performance> {
   L4 lanes(D4 x, D4& result) const { return plain_power(x, all(b), result); }
 };
 
-// Largest error found: 0.62 ulp.
+// Largest error found: 1.05 ulp.
 struct FloatHA : Powx<float, high_accuracy> {
   I8 lanes(F8 x, F8& result) const { return plain_power(x, all(b), result); }
 };
@@ -76,7 +76,7 @@ struct FloatHA : Powx<float, high_accuracy> {
   return {upper, rest + (head - upper)};
 }
 
-// Largest error found: 5.13 ulp.
+// Largest error found: 6.2 ulp.
 struct FloatLA : Powx<float, low_accuracy> {
   static constexpr float limit = 0x1.033ep+6f;  // of |b ln x|, some 93 ln 2: the result's last bits are normal too
 
@@ -96,7 +96,7 @@ F8 ln_series_of_degree_5(F8 f) {
   return polynomial(f, 0x1.566a18p-3f, -0x1.84968cp-3f, 0x1.96c58p-3f, -0x1.fe1e1ep-3f, 0x1.555a06p-2f, -0.5f);
 }
 
-// Largest relative error found: 1.6e-4.
+// Largest relative error found: 3.1e-4.
 struct FloatEP : Powx<float, enhanced_performance> {
   I8 lanes(F8 x, F8& result) const { return polynomial_power<ln_series_of_degree_5>(x, all(b), result); }
 };

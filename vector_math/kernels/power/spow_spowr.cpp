@@ -13,7 +13,7 @@ struct Powr : Binary<float> {
   int rare(float x, float y, float& result) const { return by_rules_of_powr(x, y).store(result); }
 };
 
-// Largest error found: 0.62 ulp at (0x1.f7952ap-1, 0x1.9821f8p+10). Powr leaves subnormal bases to scalar steps in
+// Largest error found: 1.05 ulp, for bases near 1 with large exponents. Powr leaves subnormal bases to scalar steps in
 // float, which reach 1.26 ulp at (0x1.8268p-136, -0x1.d3cfe2p-1).
 template <class Rules> struct HA : Rules {
   I8 lanes(F8 x, F8 y, F8& result) const { return plain_power(x, y, result); }

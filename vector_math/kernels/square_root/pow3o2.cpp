@@ -71,7 +71,7 @@ template <class T> struct HA : Pow3o2<T> {
   }
 };
 
-// Largest errors found: 2.77 ulp at 0x1.391f74p-1 in float, 2.16 ulp at 0x1.8789df884e0d9p+0 in double.
+// Largest errors found: 2.77 ulp at 0x1.391f74p-1 in float, 2.3 in double.
 template <class T> struct LA : Pow3o2<T> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     y = x * goldschmidt_step(goldschmidt_start(x)).g;
