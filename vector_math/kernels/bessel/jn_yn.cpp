@@ -137,14 +137,14 @@ D4 backward_recurrence(double n, D4 x) {
   return f_n * ((by_order_1 ? first_kind<1>(x) : first_kind<0>(x)) / (by_order_1 ? above : current));
 }
 
-// The functions, for positive finite x
+// The functions, for positive finite x. They are too long to be inlined for every register of every kernel.
 
 // Where the mask is on, y = f(x). It sees x only there, and `idle` elsewhere.
 template <class F> void compute(D4& y, L4 mask, D4 x, double idle, F f) {
   if (bits(mask)) y = mask ? f(mask ? x : all(idle)) : y;
 }
 
-D4 jn(double n, D4 x) {
+[[gnu::noinline]] D4 jn(double n, D4 x) {
   if (n == 0) return first_kind<0>(x);
   if (n == 1) return first_kind<1>(x);
   D4 bounded = min(x, all(2 * largest_order));  // its square stays finite
@@ -160,7 +160,7 @@ D4 jn(double n, D4 x) {
   return y;
 }
 
-D4 yn(double n, D4 x) {
+[[gnu::noinline]] D4 yn(double n, D4 x) {
   if (n == 0) return second_kind<0>(x);
   if (n == 1) return second_kind<1>(x);
   auto computed = x >= computed_from(n), asymptotic = x >= hankel_from(n);

@@ -43,9 +43,6 @@ struct Offset {
   }
 };
 
-// Cody and Waite's parts of ln 2/64. The head has 36 bits, so its products with any number of steps are exact.
-constexpr Pair<double> ln2_over_64 = {0x1.62e42fefap-7, 0x1.cf79abc9e3b3ap-46};
-
 // x = n ln 2/64 + r
 struct ExponentReduction {
   L4 n;  // in the low bits
@@ -53,8 +50,8 @@ struct ExponentReduction {
 };
 inline ExponentReduction reduce_exponent(D4 x) {
   auto [shifted, n] = nearest_integer(x, 64 * log2_e<double>);
-  D4 first = fma(-n, all(ln2_over_64.head), x), r = fma(-n, all(ln2_over_64.rest), first);
-  D4 r_rest = fma(-n, all(ln2_over_64.rest), first - r), square = r * r;
+  D4 first = fma(-n, all(ln2_by_64.head), x), r = fma(-n, all(ln2_by_64.rest), first);
+  D4 r_rest = fma(-n, all(ln2_by_64.rest), first - r), square = r * r;
 
   // Taylor's series.
   D4 odd_terms = r * square * polynomial(square, 1.0 / 5040, 1.0 / 120, 1.0 / 6);

@@ -40,7 +40,7 @@ struct ScaledExponential {
 ScaledExponential scaled_exponential(D4 x) {
   // x = (64 k + j) ln 2/64 + r
   D4 shifted = x * (64 * log2_e<double>)+to_integer, n = shifted - to_integer;
-  D4 r = (x - n * ln2_over_64.head) - n * ln2_over_64.rest;
+  D4 r = (x - n * ln2_by_64.head) - n * ln2_by_64.rest;
 
   // e^r - 1 = r + r^2 P(r)
   D4 p = unfused_polynomial(r, 0x1.6c16a1c2a3ffdp-10, 0x1.111123aaf20d3p-7, 0x1.5555555558fccp-5, 0x1.55555555548f8p-3,
