@@ -56,9 +56,6 @@ template <class F, template <class> class Array, class = typename F::Arguments, 
 class Kernel;
 
 // Throughout, `in` and `out` are the arrays, x and y their registers, and i is the index of the first element.
-//
-// The exported kernel inlines the whole common path (gnu::flatten), and the outlined paths for rare lanes get copies:
-// so nothing has its address taken, and all of it stays in the processor's registers.
 template <class F, template <class> class Array, class... A, class... R>
 class Kernel<F, Array, Types<A...>, Types<R...>> {
   template <class T> using Lanes = typename F::template Lanes<T>;
@@ -101,6 +98,16 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   }
 
  private:
+  // The way of a block. The exported kernel inlines the common path (gnu::flatten): compute, see that no lane is rare,
+  // store. If one is, the block goes on through
+  //
+  //   rare_block      outlined: loads the arguments again, all of them before a report, whose callback may change them
+  //   rare_lanes      finds the rare lanes of each register, since block() only knows that there are some
+  //   rare_register   outlined: has slow_lanes() try them, if the function has it
+  //   rare_elements   has rare() do those that are left, one by one, and reports
+  //
+  // The outlined steps get copies of the registers. What had its address taken would lie in memory on the common path,
+  // too.
   static void block(const F& f, Array<const A>... in, Array<R>... out, i64 i, Block<R>... y) {
     Mask rare{};
 #pragma GCC unroll 8
@@ -160,7 +167,7 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
     T at[width];
   };
 
-  // Register by register: a block that is passed on whole lies in memory also on the common path.
+  // Register by register, since a block that is passed on whole has its address taken.
   template <class T> static Block<T> copied(const Block<T>& block) {
     Block<T> copy;
 #pragma GCC unroll 8
@@ -168,7 +175,6 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
     return copy;
   }
 
-  // All arguments are read again before the first report, whose callback may change them in memory.
   [[gnu::noinline, gnu::flatten]] static void rare_block(F f, Array<const A>... in, Array<R>... out, i64 i,
                                                          const Block<R>&... y) {
     finish_each(f, in..., out..., i, load_block(in, i)..., y...);
@@ -179,7 +185,7 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
       finish(f, in..., out..., i + k * width, width, rare_lanes(f, x[k]..., y[k]...), x[k]..., y[k]...);
   }
 
-  // The results go to copies, so the compiler leaves of lanes() only what the mask needs.
+  // The results are thrown away, so the compiler leaves of lanes() only what the mask needs.
   static Mask rare_lanes(const F& f, Register<A>... x, Register<R>... unused) { return compute(f, x..., unused...); }
 
   [[gnu::noinline]] static void rare_register(F f, Array<const A>... in, Array<R>... out, i64 i, int live, Mask rare,

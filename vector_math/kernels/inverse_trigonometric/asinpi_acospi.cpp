@@ -33,7 +33,8 @@ template <class V> V accurate_asinpi(V x) {
   auto [outer, y, square] = arcsine_argument(x);
 
   // In single precision the products with the estimate are exact only if it's short.
-  V estimate = without_last_bits < single ? 11 : 0 > (finite_inverse_root(y));
+  constexpr int dropped_bits = single ? 11 : 0;
+  V estimate = without_last_bits<dropped_bits>(finite_inverse_root(y));
   auto [root, excess] = twice_root(y, estimate);
   auto [product, product_lost] = two_product(root, all(k.head));
   V outer_head = T(0.5) - product, sum_lost = (T(0.5) - outer_head) - product;

@@ -38,7 +38,8 @@ struct AtanpiHA : AtanpiFrom<double, from_five_breakpoints, least_corrected<doub
   }
 };
 
-// Where u isn't positive, arctangent() gives the result.
+// Two methods share the work: beyond_breakpoint() where the slope lies above its breakpoint's, so that u is positive,
+// and arctangent() elsewhere. Neighbouring lanes often differ in that, so each lane computes both and takes one.
 // Largest error found: 0.81 ulp at (-0x1.c3e59f038e23dp+334, -0x1.76cbcbe68d58bp+333).
 struct Atan2piHA : Atan2pi<double> {
   // For coordinates, and for u. Within these no rest that counts is subnormal.

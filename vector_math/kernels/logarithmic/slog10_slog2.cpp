@@ -11,9 +11,10 @@ constexpr ScalarLogarithm<float, 10, 7> rare_log10 = {
 
 constexpr float rare_log2_series[] = {-0x1.3b0cbcp-71f, 0x1.039b3ap-62f, -0x1.b4e9b8p-54f, 0x1.7a331p-45f,
                                       -0x1.550446p-36f, 0x1.47fd26p-27f, -0x1.62e41ep-18f, -0x1.fep-1f};
-// Its c is a little more than a float, so that products halfway between two floats round up.
+// Some products of this c with a short reciprocal lie halfway between two floats. They are to round up, not to even.
+constexpr double ties_go_up = 0x1p-36;
 constexpr ScalarLogarithm<float, 10, 11> rare_log2 = {
-    .c = 0x1.71548000001p+8, .log_of_2 = {1, 0}, .logs = log2f_rare, .series = rare_log2_series};
+    .c = 0x1.71548p+8 + ties_go_up, .log_of_2 = {1, 0}, .logs = log2f_rare, .series = rare_log2_series};
 
 struct Log10 : Unary<float> {
   static constexpr char name[] = "vsLog10";

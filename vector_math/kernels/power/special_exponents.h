@@ -88,20 +88,23 @@ template <class Inv, class T = typename Inv::R> struct InversePower : Inv {
 template <class T> Dense<const T> as_argument(Dense<T> r) { return {r.base}; }
 template <class T> Strided<const T> as_argument(Strided<T> r) { return {r.base, r.step}; }
 
-// A negative power is the positive one, which a second pass inverts in place. One pass does both where the positive
-// power can't be stored: with a result step of 0, or where it might be flushed.
+// x^k. For a negative k, which high accuracy leaves to Pow, there are three ways.
 template <Slot slot, template <class> class Array, class T>
 void whole_power(int k, int n, Array<const T> a, Array<T> r) {
   if constexpr (slot != high_accuracy) {
     using Inv = std::conditional_t<slot == low_accuracy, InvLA<T>, InvEP<T>>;
     auto in_one_pass = [&](Array<const T> x) { Kernel<InversePower<Inv>, Array>::run(n, {{}, {{}, -k}}, x, r); };
+    // With a result step of 0, a second pass would invert the one result n times.
     if constexpr (std::is_same_v<Array<T>, Strided<T>>)
       if (k < 0 && r.step == 0) return in_one_pass(a);
+    // With flushing, x^-k might be 0 between two passes, and end as infinity. The first pass only copies x, since
+    // reports read their argument from r.
     if (k < 0 && FpEnvironment::mode_flushes()) {
-      Kernel<WholePower<T>, Array>::run(n, {{}, 1}, a, r);  // a copy: reports read their argument from r in either mode
+      Kernel<WholePower<T>, Array>::run(n, {{}, 1}, a, r);
       return in_one_pass(as_argument(r));
     }
   }
+  // Otherwise a second pass inverts x^-k in place. Only so do the results and the reports equal those of Inv.
   Kernel<WholePower<T>, Array>::run(n, {{}, std::abs(k)}, k == 0 ? as_argument(r) : a, r);  // for x^0 nobody reads x
   if (k < 0) power_functions<T>[0].run(slot, n, as_argument(r), r);
 }
