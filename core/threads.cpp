@@ -1,5 +1,8 @@
-// Threaded loops. One loop runs at a time; the caller takes part as thread 0, and a pool's threads join it if it
-// lasts. A loop entered from inside a loop runs on the thread that enters it.
+// Threaded loops. The caller takes part as thread 0, and a pool's threads join him if the loop lasts. They serve one
+// loop at a time: a loop that is entered from inside a loop, or while another caller has the pool, runs on the thread
+// that enters it.
+#include <pthread.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cfenv>
@@ -8,6 +11,7 @@
 #include <mutex>
 #include <numbers>
 #include <numeric>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -90,13 +94,14 @@ class Pool {
   // Runs the loop on up to `threads` threads, the caller being one of them. With `all_take_part` it waits for them
   // first.
   void run(Loop& loop, i64 threads, bool all_take_part) {
-    std::lock_guard one_loop_at_a_time(callers_);
+    const std::unique_lock one_loop_at_a_time(callers_, std::try_to_lock);
+    if (!one_loop_at_a_time) return loop.run(0);
     std::unique_lock lock(mutex_);
-    for (; size_ < threads - 1; ++size_) std::thread(size_ == 0 ? &Pool::look_out : &Pool::help, this).detach();
+    grow(threads - 1);
     loop_ = &loop;
     began_ = Clock::now();
     next_thread_ = 1;
-    end_thread_ = threads;
+    end_thread_ = std::min(threads, size_ + 1);
     if (!std::exchange(looking_out_, true) || all_take_part) wake_lookout_.notify_one();
     if (all_take_part) {
       open();
@@ -116,6 +121,17 @@ class Pool {
 
   // How long a loop runs on the caller's thread alone: about what it costs to bring in the others.
   static constexpr std::chrono::microseconds head_start{30};
+
+  // Starts threads until there are `wanted` of them, or until the system gives no more.
+  void grow(i64 wanted) {
+    try {
+      for (; size_ < std::min(wanted, largest_size_); ++size_) {
+        std::thread(size_ == 0 ? &Pool::look_out : &Pool::help, this).detach();
+      }
+    } catch (const std::system_error&) {
+      largest_size_ = size_;
+    }
+  }
 
   bool has_room() const { return open_ && next_thread_ < end_thread_; }
 
@@ -162,6 +178,7 @@ class Pool {
   std::mutex mutex_;  // guards what follows
   std::condition_variable wake_lookout_, wake_helpers_, changed_;
   i64 size_ = 0;                          // threads started
+  i64 largest_size_ = most_threads;       // less once the system has refused one
   bool looking_out_ = false;              // the lookout will look at the latest loop without being woken
   Loop* loop_ = nullptr;                  // null between loops
   Clock::time_point began_;               // of the latest loop
@@ -170,6 +187,14 @@ class Pool {
   i64 running_ = 0;                       // how many of them are in it
 };
 
+// This process's pool. It is never destroyed, as its threads wait on it until the process ends. A forked child has none
+// of these threads, and one of them may have held a lock, so the child begins with a pool of its own.
+Pool& pool() {
+  static Pool* pool = new Pool;
+  [[maybe_unused]] static const int registered = pthread_atfork(nullptr, nullptr, [] { pool = new Pool; });
+  return *pool;
+}
+
 void run_loop(Kind kind, i64 items, i64 threads, void* context, ThreaderCallback* worker) {
   if (items <= 0) return;
   Loop loop{kind, items, threads, context, worker};
@@ -177,8 +202,7 @@ void run_loop(Kind kind, i64 items, i64 threads, void* context, ThreaderCallback
   if (current || wanted == 1) return loop.run(0);
   const bool shuffled = shuffle;
   if (shuffled && kind != Kind::with_ordered_section) loop.stride = shuffling_stride(items);
-  static Pool& pool = *new Pool;  // never destroyed, as its threads wait on it until the process ends
-  pool.run(loop, wanted, shuffled);
+  pool().run(loop, wanted, shuffled);
 }
 
 void parallel_for(i64 items, i64 threads, void* context, ThreaderCallback* worker) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -151,6 +153,55 @@ TEST(Threads, AllJoinALoopThatLasts) {
     std::latch all_here(threads);
     core.parallel_for(threads, threads, &all_here,
                       [](i64, i64, i64, void* latch) { static_cast<std::latch*>(latch)->arrive_and_wait(); });
+  }
+}
+
+// Runs a loop that waits inside for `meanwhile`, which another thread does.
+void during_a_loop(auto meanwhile) {
+  std::latch began(1), done(1);
+  std::thread other([&] {
+    began.wait();
+    meanwhile();
+    done.count_down();
+  });
+  const auto loop = [&] {
+    began.count_down();
+    done.wait();
+  };
+  core_services()->parallel_for(2, 2, const_cast<void*>(static_cast<const void*>(&loop)),
+                                [](i64 item, i64, i64, void* context) {
+                                  if (item == 0) (*static_cast<decltype(loop)*>(context))();
+                                });
+  other.join();
+}
+
+TEST(Threads, CallersDontWaitForEachOther) {
+  during_a_loop([] {
+    Seen seen(100);
+    seen.threads = 4;
+    core_services()->parallel_for(100, 4, &seen, Seen::count);
+    EXPECT_EQ(seen.runs, std::vector<int>(100, 1));
+  });
+}
+
+// Also where it may start no threads, as in a container with a limit.
+TEST(Threads, AForkedChildComputes) {
+  for (const bool may_start_threads : {true, false}) {
+    during_a_loop([=] {
+      const pid_t child = fork();
+      if (child == 0) {
+        alarm(20);
+        const rlimit none{0, 0};
+        if (!may_start_threads && (setrlimit(RLIMIT_NPROC, &none) || (geteuid() == 0 && setuid(65534)))) _exit(2);
+        Seen seen(1000);
+        seen.threads = 4;
+        core_services()->parallel_for(1000, 4, &seen, Seen::count);
+        _exit(seen.runs != std::vector<int>(1000, 1));
+      }
+      int status = -1;
+      waitpid(child, &status, 0);
+      EXPECT_EQ(status, 0);
+    });
   }
 }
 
