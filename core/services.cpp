@@ -1,10 +1,13 @@
 // Memory, environment, locking, messages and facts about the machine.
+#include <sanitizer/asan_interface.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdarg>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -18,6 +21,10 @@ std::atomic<i64> live_blocks{0};
 std::atomic<i64> allocations_until_failure{0};
 
 bool allocation_fails() { return allocations_until_failure > 0 && --allocations_until_failure == 0; }
+
+// From this size on, a block begins at a huge page and asks for more of them: to get memory in small pages takes longer
+// than many a computation on it.
+constexpr std::size_t huge_page = std::size_t(1) << 21, fewest_huge_bytes = 2 * huge_page;
 
 struct Message {
   int number;
@@ -49,12 +56,19 @@ constexpr Message catalogue[] = {
 
 extern "C" {
 
+// malloc takes a fraction of posix_memalign's time. So a block lies somewhere in one of malloc's, and the word before
+// it holds the address of that.
 void* qor_serv_allocate(std::size_t bytes, std::size_t alignment) {
-  void* block = nullptr;
-  if (allocation_fails() ||
-      posix_memalign(&block, std::max(alignment, sizeof(void*)), std::max<std::size_t>(bytes, 1))) {
-    return nullptr;
-  }
+  const bool huge = bytes >= fewest_huge_bytes;
+  const std::size_t unit = std::max(alignment, huge ? huge_page : sizeof(void*));
+  const std::size_t whole_bytes = bytes + unit + sizeof(void*);
+  char* const whole =
+      allocation_fails() || whole_bytes < bytes ? nullptr : static_cast<char*>(std::malloc(whole_bytes));
+  if (!whole) return nullptr;
+  char* const block = whole + sizeof(void*) + -(reinterpret_cast<std::uintptr_t>(whole) + sizeof(void*)) % unit;
+  reinterpret_cast<void**>(block)[-1] = whole;
+  ASAN_POISON_MEMORY_REGION(block + bytes, whole + whole_bytes - (block + bytes));
+  if (huge) madvise(block, bytes, MADV_HUGEPAGE);
   ++live_blocks;
   return block;
 }
@@ -62,7 +76,7 @@ void* qor_serv_allocate(std::size_t bytes, std::size_t alignment) {
 void qor_serv_deallocate(void* block) {
   if (block) {
     --live_blocks;
-    std::free(block);
+    std::free(static_cast<void**>(block)[-1]);
   }
 }
 
