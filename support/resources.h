@@ -37,6 +37,19 @@ template <class T, i64 Own> class Buffer {
   T* data() { return data_; }
 };
 
+// What serves a call without a table of services: the calling thread takes one item after another.
+inline void take_in_turn(i64 items, i64, void* context, ThreaderCallback* body) {
+  for (i64 item = 0; item < items; ++item) body(item, 0, 1, context);
+}
+inline constexpr ThreaderServices calling_thread = {
+    .parallel_for = take_in_turn,
+    .parallel_for_ordered = take_in_turn,
+    .parallel_region = [](i64 parts, void* context, ThreaderCallback* body) { take_in_turn(parts, 1, context, body); },
+    .ordered = [](i64 item, i64 thread, i64 threads, void* context,
+                  ThreaderCallback* body) { body(item, thread, threads, context); },
+    .get_num_threads = [] { return i64(1); },
+};
+
 // The caller's threads.
 class Threads {
   const ThreaderServices* services_;
@@ -45,7 +58,8 @@ class Threads {
  public:
   // At most `items` of them, when there are no more.
   explicit Threads(const ThreaderServices* services, i64 items = INT64_MAX)
-      : services_(services), count_(std::max<i64>(std::min(services->get_num_threads(), items), 1)) {}
+      : services_(services ? services : &calling_thread),
+        count_(std::max<i64>(std::min(services_->get_num_threads(), items), 1)) {}
 
   i64 count() const { return count_; }
 

@@ -1,4 +1,4 @@
-// Every entry on tasks that lack something, in both integer widths.
+// Every entry on tasks that lack something, in both integer widths, and without threads to borrow.
 #include <algorithm>
 #include <random>
 #include <vector>
@@ -80,10 +80,10 @@ template <class T, class I> void try_entry(const Entry& entry, I layout) {
   auto status_after = [&](auto change) {
     Complete<T, I> task(layout, entry.call == R<T>::impute);
     change(task);
-    return entry.call(&task, ~u64(0), entry.method, core_services());
+    return entry.call(&task, ~u64(0), entry.method, nullptr);
   };
   ASSERT_GE(status_after([](auto&) {}), SS_OK);
-  EXPECT_EQ(entry.call(nullptr, ~u64(0), entry.method, core_services()), SS_ERR_NULL_TASK);
+  EXPECT_EQ(entry.call(nullptr, ~u64(0), entry.method, nullptr), SS_ERR_NULL_TASK);
   for (I p : {0, -1}) EXPECT_EQ(status_after([=](auto& task) { task.p = p; }), entry.without_variables) << p;
   EXPECT_LT(status_after([](auto& task) { task.dimension = nullptr; }), 0);
 
@@ -106,7 +106,6 @@ TYPED_TEST_SUITE(IncompleteTask, Precisions);
 
 TYPED_TEST(IncompleteTask, IsRefusedByEveryEntry) {
   using T = TypeParam;
-  core_set_threads(1);
   for (const Entry& entry : entries<T>) {
     SCOPED_TRACE(entry.name);
     try_entry<T, i32>(entry, rows);
