@@ -1,6 +1,6 @@
 // Routines that callers reach by name, through qor_serv_load_thread_fun.
 #pragma once
-#include "qor/integers.h"
+#include "support/integers.h"
 
 extern "C" {
 // The quasi-random generators' loop and its thread count.

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "qor/zq_kernels.h"
+#include "support/integers.h"
 
 inline namespace fitting {
 

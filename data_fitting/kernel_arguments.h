@@ -2,6 +2,7 @@
 // name and passes it to a kernel.
 #pragma once
 #include "qor/zq_kernels.h"
+#include "support/integers.h"
 
 // The names of a list, with commas between them.
 #define ZQ_NAMES(LIST, ...) LIST(ZQ_NAME, ZQ_LAST_NAME, __VA_ARGS__)

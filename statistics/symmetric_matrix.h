@@ -1,6 +1,7 @@
 // Symmetric matrices in the forms that tasks store them in.
 #pragma once
 #include "qor/ss_types.h"
+#include "support/integers.h"
 
 // Of a storage code only the two low bits count. Both together mean the upper triangle.
 constexpr i64 matrix_form(i64 storage) { return storage & (SS_MATRIX_PACKED_L | SS_MATRIX_PACKED_U); }

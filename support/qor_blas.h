@@ -3,7 +3,7 @@
 #pragma once
 #include <type_traits>
 
-#include "qor/integers.h"
+#include "support/integers.h"
 
 extern "C" {
 #define QOR_BLAS_GEMM(T, name)                                                                                \

@@ -2,7 +2,7 @@
 #pragma once
 #include <cstddef>
 
-#include "qor/integers.h"
+#include "support/integers.h"
 #include "qor/threading.h"
 
 extern "C" {

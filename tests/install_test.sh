@@ -14,7 +14,7 @@ fail() {
   echo "$1" >&2
   exit 1
 }
-compile() { "$compiler" -std=c++20 -Wall -Wextra -Werror -fsyntax-only -I"$prefix/include" -x c++ -; }
+compile() { "${1:-$compiler}" -std=c++20 -Wall -Wextra -Werror -fsyntax-only -I"$prefix/include" -x c++ -; }
 
 echo "The library is installed without the stand-in, and without the build folder in its run path"
 cmake --install "$build" --prefix "$prefix" --component library >/dev/null
@@ -25,6 +25,14 @@ cmake --install "$build" --prefix "$prefix" --component stand_in >/dev/null
 echo "Each header compiles alone"
 includes=$(cd "$prefix/include" && printf '#include <%s>\n' qor/*.h)
 while read -r include; do compile <<<"$include"; done <<<"$includes"
+
+echo "A program may have short integer names of its own"
+compile <<<$'typedef long long i32, i64;\ntypedef unsigned long long u32, u64;\n'"$includes"
+
+if command -v clang++ >/dev/null; then
+  echo "Clang takes the headers, too"
+  compile clang++ <<<"$includes"
+fi
 
 echo "Every exported name is declared"
 uses=$(nm -D --defined-only "$library" | awk '{ print "using ::" $3 ";" }')

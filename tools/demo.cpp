@@ -55,7 +55,7 @@ void random_numbers() {
   const auto draw = [](StreamState* stream, int count, double* u) {
     check(_kivdRngUniform(KIV_METHOD_DEFAULT, stream, count, u, 0, 1));
   };
-  const u32 seed = 2026;
+  const std::uint32_t seed = 2026;
   StreamState *stream, *skipped, *reloaded;
   check(__kivNewStreamEx(&stream, BRNG_MT19937, 1, &seed));
   check(__kivCopyStream(&skipped, stream));  // for another worker, who takes the numbers after the first n
@@ -100,7 +100,7 @@ void data_fitting() {
 
   std::vector<double> sites(n), values(n);
   for (int i = 0; i < n; ++i) sites[i] = i * period / n;
-  const i32 orders[] = {1};  // the value, and no derivative
+  const int orders[] = {1};  // the value, and no derivative
   const double ours = nanoseconds([&] {
     check(qor_zq_kernel_dZQInterpolate1D(task, ZQ_INTERP_VALUES, ZQ_METHOD_DEFAULT, n, sites.data(), ZQ_SITES_SORTED,
                                          std::size(orders), orders, nullptr, values.data(), ZQ_NO_HINT, nullptr,
@@ -116,14 +116,14 @@ void data_fitting() {
 }
 
 void statistics() {
-  const u32 seed = 1;
+  const std::uint32_t seed = 1;
   std::vector<double> x(n);
   StreamState* stream;
   check(__kivNewStreamEx(&stream, BRNG_SFMT19937, 1, &seed));
   check(_kivdRngGaussian(GaussianInverse, stream, n, x.data(), 10, 3));
   check(__kivDeleteStream(&stream));
 
-  const i32 variables = 1, observations = n, storage = SS_STORAGE_ROWS, integer_width = 0;
+  const int variables = 1, observations = n, storage = SS_STORAGE_ROWS, integer_width = 0;
   double mean, mean_square, variance;
   SSTask* task;
   check(__kivdSSNewTask(&task, &variables, &observations, &storage, x.data(), nullptr, nullptr, integer_width));

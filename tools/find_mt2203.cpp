@@ -21,7 +21,7 @@
 #include <thread>
 #include <vector>
 
-#include "qor/integers.h"
+#include "support/integers.h"
 
 namespace {
 

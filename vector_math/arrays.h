@@ -1,6 +1,7 @@
 // The two forms of a kernel's arrays, and the report of one of their elements.
 #pragma once
 #include "qor/pux_service.h"
+#include "support/integers.h"
 
 template <class T> struct Dense {
   T* base;

@@ -9,6 +9,7 @@
 #include <type_traits>
 
 #include "qor/pux_types.h"
+#include "support/integers.h"
 
 using F8 = __m256;                                // eight floats
 using D4 = __m256d;                               // four doubles

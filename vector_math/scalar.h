@@ -6,7 +6,7 @@
 #include <limits>
 #include <type_traits>
 
-#include "qor/integers.h"
+#include "support/integers.h"
 
 // The layout of a float or a double.
 template <class T> struct Format {

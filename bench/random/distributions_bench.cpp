@@ -9,6 +9,7 @@
 
 #include "qor/kiv_distributions.h"
 #include "qor/kiv_streams.h"
+#include "support/integers.h"
 
 namespace {
 constexpr int count = 10000;

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "qor/integers.h"
+#include "support/integers.h"
 
 extern "C" void _puxdPackI(i64 n, const double* a, i64 increment, double* y);
 

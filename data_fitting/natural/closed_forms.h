@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "qor/zq_types.h"
+#include "support/integers.h"
 
 inline namespace fitting {
 

@@ -1,6 +1,7 @@
 // Cells from the caller's own search.
 #pragma once
 #include "qor/zq_types.h"
+#include "support/integers.h"
 
 inline namespace fitting {
 

@@ -106,44 +106,46 @@ int _kivdRngBeta(int method, StreamState* stream, int n, double* r, double p, do
 // ---- Discrete distributions. Most compute in single precision: above 2^24 they give only what a float can hold.
 
 // The integers from a to b - 1, each with the same chance.
-int _kiviRngUniform(int method, StreamState* stream, int n, i32* r, i32 a, i32 b);
+int _kiviRngUniform(int method, StreamState* stream, int n, std::int32_t* r, std::int32_t a, std::int32_t b);
 
 // The generator's raw words, each of its `word_bytes` bytes (BrngProperties): r needs room for n of these.
-int _kiviRngUniformBits(int method, StreamState* stream, int n, u32* r);
+int _kiviRngUniformBits(int method, StreamState* stream, int n, std::uint32_t* r);
 
 // Words whose bits are all random. Statuses: KIV_ERR_NO_UNIFORM_BITS for a generator that BrngId doesn't mark "bits".
-int _kiviRngUniformBits32(int method, StreamState* stream, int n, u32* r);
-int _kiviRngUniformBits64(int method, StreamState* stream, int n, u64* r);
+int _kiviRngUniformBits32(int method, StreamState* stream, int n, std::uint32_t* r);
+int _kiviRngUniformBits64(int method, StreamState* stream, int n, std::uint64_t* r);
 
 // 1 with the chance p, else 0.
-int _kiviRngBernoulli(int method, StreamState* stream, int n, i32* r, double p);
+int _kiviRngBernoulli(int method, StreamState* stream, int n, std::int32_t* r, double p);
 
 // The failures before the first success, where a trial succeeds with the chance 0 < p <= 1. INT32_MIN stands for a
 // number that is too large.
-int _kiviRngGeometric(int method, StreamState* stream, int n, i32* r, double p);
+int _kiviRngGeometric(int method, StreamState* stream, int n, std::int32_t* r, double p);
 
 // The successes in ntrial >= 0 trials, each with the chance 0 <= p <= 1. Statuses: KIV_ERR_BAD_ARGUMENT.
-int _kiviRngBinomial(int method, StreamState* stream, int n, i32* r, i32 ntrial, double p);
+int _kiviRngBinomial(int method, StreamState* stream, int n, std::int32_t* r, std::int32_t ntrial, double p);
 
 // n vectors of k counts, one after another: how many of ntrial >= 0 trials gave each outcome, whose chances are p[0] to
 // p[k - 1]. Large counts are approximated as by PoissonV. Statuses: KIV_ERR_BAD_ARGUMENT, KIV_ERR_NO_MEMORY, and
 // KIV_ERR_MULTINOMIAL_P unless the chances are at least 0 and their sum lies from 0.999 to 1.001.
-int _kiviRngMultinomial(int method, StreamState* stream, int n, i32* r, i32 ntrial, i32 k, const double* p);
+int _kiviRngMultinomial(int method, StreamState* stream, int n, std::int32_t* r, std::int32_t ntrial, std::int32_t k,
+                        const double* p);
 
 // The marked elements among s that are drawn without replacement from l, of which m are marked; 0 <= s, m <= l.
 // Statuses: KIV_ERR_BAD_ARGUMENT.
-int _kiviRngHypergeometric(int method, StreamState* stream, int n, i32* r, i32 l, i32 s, i32 m);
+int _kiviRngHypergeometric(int method, StreamState* stream, int n, std::int32_t* r, std::int32_t l, std::int32_t s,
+                           std::int32_t m);
 
 // The failures before success number a > 0, which needn't be whole, where a trial succeeds with the chance 0 < p <= 1.
 // Statuses: KIV_ERR_BAD_ARGUMENT, also if the mode is 2^31 or more.
-int _kiviRngNegbinomial(int method, StreamState* stream, int n, i32* r, double a, double p);
+int _kiviRngNegbinomial(int method, StreamState* stream, int n, std::int32_t* r, double a, double p);
 
 // Poisson numbers of the mean 0 <= lambda < 2^31, by a KivPoissonMethod. Statuses: KIV_ERR_BAD_ARGUMENT,
 // KIV_ERR_BAD_METHOD.
-int _kiviRngPoisson(int method, StreamState* stream, int n, i32* r, double lambda);
+int _kiviRngPoisson(int method, StreamState* stream, int n, std::int32_t* r, double lambda);
 
 // Poisson numbers, r[i] of the mean lambda[i], approximated as by PoissonNormal. A negative mean gives 0.
-int _kiviRngPoissonV(int method, StreamState* stream, int n, i32* r, const double* lambda);
+int _kiviRngPoissonV(int method, StreamState* stream, int n, std::int32_t* r, const double* lambda);
 
 // ---- The functions of single numbers that distributions and statistics compute with. They report nothing.
 

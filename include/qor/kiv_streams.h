@@ -14,12 +14,13 @@ extern "C" {
 // *stream. Missing words have defaults; with n = 0, params may be null. If the generator refuses them, *stream is set
 // all the same and must be deleted. Statuses: KIV_ERR_INVALID_BRNG, also for the abstract generators, and
 // KIV_ERR_BAD_ARGUMENT for a quasi-random polynomial of an unfit degree.
-int __kivNewStreamEx(StreamState** stream, u32 id, int n, const u32* params);
+int __kivNewStreamEx(StreamState** stream, std::uint32_t id, int n, const std::uint32_t* params);
 
 // Create a stream of the caller's own numbers: raw words, or doubles or floats that are uniform from a to b. It reads
 // them from the circular buffer of n values, which `callback` fills whenever it is empty, as it is at first. It serves
 // only requests for its own type. Statuses: KIV_ERR_BAD_ARGUMENT for n = 0, a null buffer or callback, or a >= b.
-int __kiviNewAbstractStream(StreamState** stream, int n, u32* buffer, AbstractStreamCallback<u32>* callback);
+int __kiviNewAbstractStream(StreamState** stream, int n, std::uint32_t* buffer,
+                            AbstractStreamCallback<std::uint32_t>* callback);
 int __kivdNewAbstractStream(StreamState** stream, int n, double* buffer, double a, double b,
                             AbstractStreamCallback<double>* callback);
 int __kivsNewAbstractStream(StreamState** stream, int n, float* buffer, float a, float b,
@@ -35,21 +36,21 @@ int __kivCopyStreamState(StreamState* dst, const StreamState* src);
 int __kivDeleteStream(StreamState** stream);
 
 // The id of the stream's generator, and no status.
-u32 __kivGetStreamStateBrng(const StreamState* stream);
+std::uint32_t __kivGetStreamStateBrng(const StreamState* stream);
 
 // ---- Splitting one sequence among several streams
 
 // From now on the stream gives only its numbers k, k + nstreams, k + 2 nstreams and so on. A quasi-random stream takes
 // only nstreams = QRNG_SELECT_DIMENSION, and then gives only the component k of its points. Statuses:
 // KIV_ERR_BAD_NSTREAMS for nstreams < 0, KIV_ERR_NO_LEAPFROG.
-int __kivLeapfrogStream(StreamState* stream, u32 k, int nstreams);
+int __kivLeapfrogStream(StreamState* stream, std::uint32_t k, int nstreams);
 
 // Skips nskip numbers of the generator. Statuses: KIV_ERR_NO_SKIPAHEAD, also for a skip beyond a quasi-random
 // sequence's end; KIV_ERR_NO_AES.
-int __kivSkipAheadStream(StreamState* stream, u64 nskip);
+int __kivSkipAheadStream(StreamState* stream, std::uint64_t nskip);
 
 // The same for a count of n words, the lowest first. Statuses: KIV_ERR_NO_SKIPAHEAD_EX, KIV_ERR_NO_AES.
-int __kivSkipAheadStreamEx(StreamState* stream, int n, const u64* nskip);
+int __kivSkipAheadStreamEx(StreamState* stream, int n, const std::uint64_t* nskip);
 
 // ---- Saving and loading. A file and an image in memory have the same bytes. A file's name is the first `namelen`
 // bytes of `name` or, if that is negative, those up to a zero byte.
@@ -75,7 +76,7 @@ int __kivLoadStreamM(StreamState** stream, const void* image);
 // ---- Generators
 
 // Describes the generator `id`. Statuses: KIV_ERR_INVALID_BRNG.
-int __kivGetBrngProperties(u32 id, BrngProperties* out);
+int __kivGetBrngProperties(std::uint32_t id, BrngProperties* out);
 
 // Adds a generator of the caller's own and returns its id, or a negative status: KIV_ERR_BAD_STATE_BYTES,
 // KIV_ERR_BAD_WORD_BYTES, KIV_ERR_BAD_SEED_WORDS, KIV_ERR_BAD_WORD_BITS, KIV_ERR_NULL_POINTER for a missing routine,

@@ -1,7 +1,7 @@
 // What the random-number routines share: status codes, generator ids, the head of a stream, and a generator's
 // description.
 #pragma once
-#include "qor/integers.h"
+#include <cstdint>
 
 enum KivStatus : int {
   KIV_OK = 0,
@@ -41,7 +41,7 @@ enum KivStatus : int {
 // The basic generators. The id of a family's member k is that of the family + k. Each line tells the seed words, and
 // what the generator offers beyond numbers: leapfrog, skip-ahead by 64 bits (skip) or by more (long skip), and words
 // whose bits are all random (bits). The older ids 0 to 278 still name the first seven families, member by member.
-enum BrngId : u32 {
+enum BrngId : std::uint32_t {
   BRNG_MCG31M1 = 0x100000,         // multiplicative, modulo 2^31 - 1. One word. Leapfrog, skip
   BRNG_R250 = 0x200000,            // shift register. One word, or its 250 words
   BRNG_MRG32K3A = 0x300000,        // combined recursive. Three words for each of two components. Skip, long skip
@@ -63,12 +63,12 @@ constexpr int BRNG_WH_MEMBERS = 273, BRNG_MT2203_MEMBERS = 6024;  // the other f
 
 // A quasi-random generator's seed words are {dimen}, for the built-in direction numbers of up to so many dimensions; a
 // dimension out of range is taken for 1.
-constexpr u32 QRNG_SOBOL_DIMENSIONS = 40, QRNG_NIEDERR_DIMENSIONS = 318;
+constexpr std::uint32_t QRNG_SOBOL_DIMENSIONS = 40, QRNG_NIEDERR_DIMENSIONS = 318;
 
 // Or they are {dimen, QRNG_USER_PARAMS, a QrngFormat, its words ...}. With too few words the built-in numbers serve.
 // Bit j of a polynomial stands for x^j. Sobol's first dimension has no polynomial, except in the last format.
-constexpr u32 QRNG_USER_PARAMS = 1;
-enum QrngFormat : u32 {
+constexpr std::uint32_t QRNG_USER_PARAMS = 1;
+enum QrngFormat : std::uint32_t {
   QRNG_POLYNOMIALS = 1,              // one for each dimension; for Sobol, of at most 40 dimensions
   QRNG_INITIAL_NUMBERS = 2,          // Sobol, at most 40 dimensions: a count s, then s odd numbers for each polynomial
   QRNG_POLYNOMIALS_AND_NUMBERS = 3,  // Sobol: the words of both formats above
@@ -83,8 +83,8 @@ struct StreamChunk;
 
 // The head of every stream. The generator's own state follows, and is saved as it lies there.
 struct StreamState {
-  u32 brng_id;
-  u32 mark;             // always 1
+  std::uint32_t brng_id;
+  std::uint32_t mark;   // always 1
   StreamChunk* chunks;  // what else it keeps (kiv_engines.h)
 };
 
@@ -97,19 +97,20 @@ enum InitMethod {
 };
 
 // A generator's routines, which return a KivStatus. The last three write its next n values: floats or doubles from a to
-// b, or raw words. The built-in ones do nothing for n <= 0.
-using InitStreamFn = int(int method, StreamState* stream, int n, const u32* params);
+// b, or raw words. The built-in ones do nothing for n <= 0. A caller's own must return: no exception and no longjmp may
+// leave them.
+using InitStreamFn = int(int method, StreamState* stream, int n, const std::uint32_t* params);
 using sBRngFn = int(StreamState* stream, int n, float* r, float a, float b);
 using dBRngFn = int(StreamState* stream, int n, double* r, double a, double b);
-using iBRngFn = int(StreamState* stream, int n, u32* r);
+using iBRngFn = int(StreamState* stream, int n, std::uint32_t* r);
 
 // A generator family, one row of the registry.
 struct BrngProperties {
-  i32 state_bytes;    // the whole stream block, its head included
-  i32 seed_words;     // that it can use, at least 1
-  i32 zero_possible;  // 1 if a raw word can be 0
-  i32 word_bytes;     // of a raw word: 4, 8 or 16
-  i32 word_bits;      // that count in a raw word, at least 1
+  std::int32_t state_bytes;    // the whole stream block, its head included
+  std::int32_t seed_words;     // that it can use, at least 1
+  std::int32_t zero_possible;  // 1 if a raw word can be 0
+  std::int32_t word_bytes;     // of a raw word: 4, 8 or 16
+  std::int32_t word_bits;      // that count in a raw word, at least 1
   InitStreamFn* InitStream;
   sBRngFn* sBRng;
   dBRngFn* dBRng;
@@ -117,6 +118,6 @@ struct BrngProperties {
 };
 
 // Refills an abstract stream's buffer. It writes up to *nmax fresh values from buffer[*idx] on, wrapping at *n, and
-// returns how many; *nmin are needed.
+// returns how many; *nmin are needed. It must return: no exception and no longjmp may leave it.
 template <class T>
 using AbstractStreamCallback = int(StreamState* stream, int* n, T* buffer, int* nmin, int* nmax, int* idx);

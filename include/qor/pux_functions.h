@@ -17,7 +17,8 @@
 #include "qor/pux_types.h"
 
 // A kernel computes n >= 0 results r from the arguments a and b. In the strided forms, element i of an array is at
-// i times its increment, which may be zero or negative and is less than 2^31/7 in magnitude.
+// i times its increment, which may be zero or negative and is less than 2^31/7 in magnitude. A result may take the
+// place of an argument of its type, with the same increment.
 template <class A, class R = A> using PuxUnaryKernel = void(int n, const A* a, R* r);
 template <class A, class R = A> using PuxUnaryKernelI = void(int n, const A* a, int inca, R* r, int incr);
 
@@ -37,12 +38,15 @@ using PuxLinearFracKernelI = void(int n, const T* a, int inca, const T* b, int i
                                   T shiftb, T* r, int incr);
 
 // Pack copies selected elements of a to the front of y; Unpack copies the front of a to selected elements of y. What
-// selects them is an increment (i64) or a vector of n integers (const void*). If `width` is 1, then n, the increment
-// and the vector's integers have 32 bits, otherwise 64. The entry points pass 1, and take the vector as const i32*.
-template <class T, class Selector> using PuxPackKernel = void(i64 n, const T* a, Selector, T* y, i32 width);
-template <class T, class Selector> using PuxUnpackKernel = void(i64 n, const T* a, T* y, Selector, i32 width);
-template <class T, class Selector> using PuxPackEntry = void(i64 n, const T* a, Selector, T* y);
-template <class T, class Selector> using PuxUnpackEntry = void(i64 n, const T* a, T* y, Selector);
+// selects them is an increment (one integer) or a vector of n integers (const void*). If `width` is 1, then n, the
+// increment and the vector's integers have 32 bits, otherwise 64. The entry points pass 1, and take the vector as const
+// std::int32_t*.
+template <class T, class Selector>
+using PuxPackKernel = void(std::int64_t n, const T* a, Selector, T* y, std::int32_t width);
+template <class T, class Selector>
+using PuxUnpackKernel = void(std::int64_t n, const T* a, T* y, Selector, std::int32_t width);
+template <class T, class Selector> using PuxPackEntry = void(std::int64_t n, const T* a, Selector, T* y);
+template <class T, class Selector> using PuxUnpackEntry = void(std::int64_t n, const T* a, T* y, Selector);
 
 // clang-format off
 // The sets of kernels that functions have; EX and H8 are of high accuracy too. In a record, the kernel of high accuracy
@@ -239,12 +243,12 @@ PUX_COMPLEX(Acosh,     Unary,      EX,       EX)        // -     arcosh a
 PUX_COMPLEX(Atanh,     Unary,      EX,       EX)        // -     artanh a
 
 // Copying, bit for bit: name, signature, the selector of the entry points and of the kernel. Nothing is reported.
-PUX_COPY(PackI,   Pack,   i64,        i64)          // y[i] = a[i increment]
-PUX_COPY(PackV,   Pack,   const i32*, const void*)  // y[i] = a[index[i]]
-PUX_COPY(PackM,   Pack,   const i32*, const void*)  // y[k++] = a[i] for each mask[i] that isn't 0
-PUX_COPY(UnpackI, Unpack, i64,        i64)          // y[i increment] = a[i]
-PUX_COPY(UnpackV, Unpack, const i32*, const void*)  // y[index[i]] = a[i]
-PUX_COPY(UnpackM, Unpack, const i32*, const void*)  // y[i] = a[k++] for each mask[i] that isn't 0
+PUX_COPY(PackI,   Pack,   std::int64_t,        std::int64_t)  // y[i] = a[i increment]
+PUX_COPY(PackV,   Pack,   const std::int32_t*, const void*)   // y[i] = a[index[i]]
+PUX_COPY(PackM,   Pack,   const std::int32_t*, const void*)   // y[k++] = a[i] for each mask[i] that isn't 0
+PUX_COPY(UnpackI, Unpack, std::int64_t,        std::int64_t)  // y[i increment] = a[i]
+PUX_COPY(UnpackV, Unpack, const std::int32_t*, const void*)   // y[index[i]] = a[i]
+PUX_COPY(UnpackM, Unpack, const std::int32_t*, const void*)   // y[i] = a[k++] for each mask[i] that isn't 0
 // clang-format on
 
 // tanh x, only for the elements that the Tanh kernels leave aside: NaNs, and magnitudes so large that it is 1 or -1.

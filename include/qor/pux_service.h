@@ -6,21 +6,21 @@
 extern "C" {
 // A thread's mode starts from the environment variable QOR_PUX_MODE. SetMode replaces the fields that are not 0 in
 // `mode` and returns the mode before it.
-u32 qor_pux_kernel_GetMode();
-u32 qor_pux_kernel_SetMode(u32 mode);
-i64 qor_pux_kernel_ReadEnvVarMode();  // -1: absent or invalid
+std::uint32_t qor_pux_kernel_GetMode();
+std::uint32_t qor_pux_kernel_SetMode(std::uint32_t mode);
+std::int64_t qor_pux_kernel_ReadEnvVarMode();  // -1: absent or invalid
 
 // The index in a PuxTTable for the thread's accuracy, or for that of a mode word (-1 if it has none).
-i32 qor_pux_kernel_GetTTableIndex();
-i32 qor_pux_kernel_GetTTableIndexM(const void* unused, u32 mode);
+std::int32_t qor_pux_kernel_GetTTableIndex();
+std::int32_t qor_pux_kernel_GetTTableIndexM(const void* unused, std::uint32_t mode);
 
 // Reports give element indices relative to this vector instead of the kernel's argument; null: no longer.
 const void* qor_pux_kernel_SetInterfInputVectorPointer(const void* base);
 
 // The last status reported in this thread. Set and Clear return the one before.
-i32 qor_pux_kernel_SetErrStatus(i32 status);
-i32 qor_pux_kernel_GetErrStatus();
-i32 qor_pux_kernel_ClearErrStatus();
+std::int32_t qor_pux_kernel_SetErrStatus(std::int32_t status);
+std::int32_t qor_pux_kernel_GetErrStatus();
+std::int32_t qor_pux_kernel_ClearErrStatus();
 
 // The thread's error callback. Set and Clear return the one before and adjust PUX_ERRMODE_CALLBACK in the mode.
 PuxErrorCallBack qor_pux_kernel_SetErrorCallBack(PuxErrorCallBack callback);
@@ -28,22 +28,26 @@ PuxErrorCallBack qor_pux_kernel_GetErrorCallBack();
 PuxErrorCallBack qor_pux_kernel_ClearErrorCallBack();
 
 // Second names of the routines above.
-u32 _puxGetMode();
-u32 _puxSetMode(u32 mode);
+std::uint32_t _puxGetMode();
+std::uint32_t _puxSetMode(std::uint32_t mode);
 const void* _puxSetInterfInputVectorPointer(const void* base);
-i32 _puxSetErrStatus(i32 status);
-i32 _puxGetErrStatus();
-i32 _puxClearErrStatus();
+std::int32_t _puxSetErrStatus(std::int32_t status);
+std::int32_t _puxGetErrStatus();
+std::int32_t _puxClearErrStatus();
 PuxErrorCallBack _puxSetErrorCallBack(PuxErrorCallBack callback);
 PuxErrorCallBack _puxGetErrorCallBack();
 PuxErrorCallBack _puxClearErrorCallBack();
 
 // Report element `index` of a call, for dense and for strided arrays. They may change the element's results.
-#define PUX_REPORTERS(p, T)                                                                                      \
-  void qor_pux_kernel_##p##Error(i32 code, i32 index, const T* a1, const T* a2, T* r1, T* r2, const char* name); \
-  void qor_pux_kernel_##p##ErrorI(i32 code, i32 index, const T* a1, i32 inca1, const T* a2, i32 inca2, T* r1,    \
-                                  i32 incr1, T* r2, i32 incr2, const char* name);
+#define PUX_REPORTERS(p, T)                                                                                            \
+  void qor_pux_kernel_##p##Error(std::int32_t code, std::int32_t index, const T* a1, const T* a2, T* r1, T* r2,        \
+                                 const char* name);                                                                    \
+  void qor_pux_kernel_##p##ErrorI(std::int32_t code, std::int32_t index, const T* a1, std::int32_t inca1, const T* a2, \
+                                  std::int32_t inca2, T* r1, std::int32_t incr1, T* r2, std::int32_t incr2,            \
+                                  const char* name);
+#ifdef __FLT16_MAX__  // else the compiler has no half precision
 PUX_REPORTERS(h, _Float16)
+#endif
 PUX_REPORTERS(s, float)
 PUX_REPORTERS(d, double)
 PUX_REPORTERS(c, PuxComplex8)

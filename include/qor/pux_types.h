@@ -1,6 +1,6 @@
 // The records and codes that the vector-math kernels share with their callers.
 #pragma once
-#include "qor/integers.h"
+#include <cstdint>
 
 struct PuxComplex8 {
   float re, im;
@@ -11,7 +11,7 @@ struct PuxComplex16 {
 
 // What a kernel reports about an element. The last two come only from callers outside the library: they concern
 // no element.
-enum PuxStatus : i32 {
+enum PuxStatus : std::int32_t {
   PUX_STATUS_OK = 0,
   PUX_STATUS_DOMAIN = 1,
   PUX_STATUS_SINGULARITY = 2,
@@ -22,7 +22,7 @@ enum PuxStatus : i32 {
 };
 
 // The mode word of a thread: independent fields, each with its mask.
-enum PuxModeWord : u32 {
+enum PuxModeWord : std::uint32_t {
   PUX_ACCURACY_MASK = 0xf,
   PUX_DEFAULT_PRECISION = 0,
   PUX_LA = 1,  // low accuracy
@@ -61,19 +61,20 @@ enum PuxModeWord : u32 {
 // One reported element, as the thread's error callback sees it. Functions of one argument or one result repeat it.
 // The values are set when the status concerns an element, imaginary parts when the element is complex.
 struct PuxErrorContext {
-  i32 code;
-  i32 index;
+  std::int32_t code;
+  std::int32_t index;
   double a1, a2;
   double r1, r2;
   char func_name[64];
-  i32 func_name_len;
+  std::int32_t func_name_len;
   double a1_im, a2_im;
   double r1_im, r2_im;
 };
 static_assert(sizeof(PuxErrorContext) == 144);
 
 // Returns 0 to go on: standard handling, then r1 and r2 replace the element's results. Anything else ends the report.
-using PuxErrorCallBack = i32 (*)(PuxErrorContext*);
+// It must return: no exception and no longjmp may leave it.
+using PuxErrorCallBack = std::int32_t (*)(PuxErrorContext*);
 
 // A function's kernels for low accuracy, high accuracy and enhanced performance, and a figure for each.
 template <class Kernel> struct PuxTTable { Kernel* kernel[3]; };

@@ -9,14 +9,16 @@
 #include "qor/ss_types.h"
 #include "qor/threading.h"
 
-// A compute entry. `estimates` holds bits of SSEstimate and `method` those of SSMethod; `services` lends it threads.
+// A compute entry. `estimates` holds bits of SSEstimate and `method` those of SSMethod; `services` lends it threads;
+// with null it uses the caller's alone.
 // Beside the statuses that it lists, each entry may return
 //  - for a parameter that it needs and the task lacks, the error of that name; SS_ERR_STORAGE_POINTER for a storage;
 //  - SS_ERR_DIMENSION for p < 1, SS_ERR_OBSERVATION_COUNT for n < 1, SS_ERR_STORAGE for an unknown storage code;
 //  - SS_ERR_METHOD and SS_ERR_NO_MEMORY.
 // "The data" are DIMENSION, OBSERVATION_COUNT, OBSERVATIONS and OBSERVATION_STORAGE. WEIGHTS and VARIABLE_SELECTION
 // count only where they are named. An observation of weight 0 is left out, whatever it holds.
-using SSComputeEntry = i32(SSTask* task, u64 estimates, u64 method, const SSServices* services);
+using SSComputeEntry = std::int32_t(SSTask* task, std::uint64_t estimates, std::uint64_t method,
+                                    const SSServices* services);
 
 #pragma GCC visibility push(default)
 extern "C" {
@@ -25,15 +27,15 @@ extern "C" {
 
 // Creates a task and stores it in *task. The arguments become the parameters DIMENSION, OBSERVATION_COUNT,
 // OBSERVATION_STORAGE, OBSERVATIONS, WEIGHTS and VARIABLE_SELECTION; all but p may be null, but x needs n and
-// x_storage. With an integer_width of 0 all integers of the task are i32, with 1 they are i64. Statuses:
-// SS_ERR_DIMENSION, SS_ERR_STORAGE_POINTER, SS_ERR_STORAGE, SS_ERR_OBSERVATION_COUNT, SS_ERR_NO_MEMORY.
-i32 __kivsSSNewTask(SSTask** task, SSIntegers p, SSIntegers n, SSIntegers x_storage, const float* x,
-                    const float* weights, SSIntegers variable_selection, i32 integer_width);
-i32 __kivdSSNewTask(SSTask** task, SSIntegers p, SSIntegers n, SSIntegers x_storage, const double* x,
-                    const double* weights, SSIntegers variable_selection, i32 integer_width);
+// x_storage. With an integer_width of 0 all integers of the task are std::int32_t, with 1 they are std::int64_t.
+// Statuses: SS_ERR_DIMENSION, SS_ERR_STORAGE_POINTER, SS_ERR_STORAGE, SS_ERR_OBSERVATION_COUNT, SS_ERR_NO_MEMORY.
+std::int32_t __kivsSSNewTask(SSTask** task, SSIntegers p, SSIntegers n, SSIntegers x_storage, const float* x,
+                             const float* weights, SSIntegers variable_selection, std::int32_t integer_width);
+std::int32_t __kivdSSNewTask(SSTask** task, SSIntegers p, SSIntegers n, SSIntegers x_storage, const double* x,
+                             const double* weights, SSIntegers variable_selection, std::int32_t integer_width);
 
 // Frees a task with all that it owns, and sets *task to null.
-i32 __kivSSDeleteTask(SSTask** task);
+std::int32_t __kivSSDeleteTask(SSTask** task);
 
 // Frees what SSStreamQuantiles keeps in a task, as the task's deletion does. The next call starts a new stream.
 void __kivSQuantilesFreeBuffers(SSTask* task);
@@ -42,65 +44,75 @@ void __kivSQuantilesFreeBuffers(SSTask* task);
 
 // Set one SSParameter: an integer or an array of them, or an array of floats or doubles, be it read or written.
 // Statuses: SS_ERR_PARAM_ID for a parameter of the other kind or of none; for a null pointer, the parameter's error.
-i32 __kiviSSEditTask(SSTask* task, i64 parameter, SSIntegers integers);
-i32 __kivsSSEditTask(SSTask* task, i64 parameter, const float* array);
-i32 __kivdSSEditTask(SSTask* task, i64 parameter, const double* array);
+std::int32_t __kiviSSEditTask(SSTask* task, std::int64_t parameter, SSIntegers integers);
+std::int32_t __kivsSSEditTask(SSTask* task, std::int64_t parameter, const float* array);
+std::int32_t __kivdSSEditTask(SSTask* task, std::int64_t parameter, const double* array);
 
 // Set the parameters that their arguments are named after. A null pointer leaves its parameter as it is.
-i32 __kivsSSEditMoments(SSTask* task, float* mean, float* raw_moment_2, float* raw_moment_3, float* raw_moment_4,
-                        float* central_moment_2, float* central_moment_3, float* central_moment_4);
-i32 __kivdSSEditMoments(SSTask* task, double* mean, double* raw_moment_2, double* raw_moment_3, double* raw_moment_4,
-                        double* central_moment_2, double* central_moment_3, double* central_moment_4);
-i32 __kivsSSEditSums(SSTask* task, float* sum, float* raw_sum_2, float* raw_sum_3, float* raw_sum_4,
-                     float* central_sum_2, float* central_sum_3, float* central_sum_4);
-i32 __kivdSSEditSums(SSTask* task, double* sum, double* raw_sum_2, double* raw_sum_3, double* raw_sum_4,
-                     double* central_sum_2, double* central_sum_3, double* central_sum_4);
-i32 __kivsSSEditCovCor(SSTask* task, float* mean, float* covariance, SSIntegers covariance_storage, float* correlation,
-                       SSIntegers correlation_storage);
-i32 __kivdSSEditCovCor(SSTask* task, double* mean, double* covariance, SSIntegers covariance_storage,
-                       double* correlation, SSIntegers correlation_storage);
-i32 __kivsSSEditCP(SSTask* task, float* mean, float* sum, float* cross_product, SSIntegers cross_product_storage);
-i32 __kivdSSEditCP(SSTask* task, double* mean, double* sum, double* cross_product, SSIntegers cross_product_storage);
-i32 __kivsSSEditPartialCovCor(SSTask* task, SSIntegers partial_indices, const float* covariance,
-                              SSIntegers covariance_storage, const float* correlation, SSIntegers correlation_storage,
-                              float* partial_covariance, SSIntegers partial_covariance_storage,
-                              float* partial_correlation, SSIntegers partial_correlation_storage);
-i32 __kivdSSEditPartialCovCor(SSTask* task, SSIntegers partial_indices, const double* covariance,
-                              SSIntegers covariance_storage, const double* correlation, SSIntegers correlation_storage,
-                              double* partial_covariance, SSIntegers partial_covariance_storage,
-                              double* partial_correlation, SSIntegers partial_correlation_storage);
-i32 __kivsSSEditQuantiles(SSTask* task, SSIntegers quantile_order_count, const float* quantile_orders, float* quantiles,
-                          float* order_statistics, SSIntegers order_statistics_storage);
-i32 __kivdSSEditQuantiles(SSTask* task, SSIntegers quantile_order_count, const double* quantile_orders,
-                          double* quantiles, double* order_statistics, SSIntegers order_statistics_storage);
-i32 __kivsSSEditStreamQuantiles(SSTask* task, SSIntegers stream_order_count, const float* stream_orders,
-                                float* stream_quantiles, SSIntegers stream_param_count, const float* stream_params);
-i32 __kivdSSEditStreamQuantiles(SSTask* task, SSIntegers stream_order_count, const double* stream_orders,
-                                double* stream_quantiles, SSIntegers stream_param_count, const double* stream_params);
-i32 __kivsSSEditPooledCovariance(SSTask* task, SSIntegers group_indices, float* pooled_mean, float* pooled_covariance,
-                                 SSIntegers group_selection, float* group_means, float* group_covariances);
-i32 __kivdSSEditPooledCovariance(SSTask* task, SSIntegers group_indices, double* pooled_mean, double* pooled_covariance,
-                                 SSIntegers group_selection, double* group_means, double* group_covariances);
-i32 __kivsSSEditRCov(SSTask* task, SSIntegers robust_storage, SSIntegers robust_param_count, const float* robust_params,
-                     float* robust_mean, float* robust_covariance);
-i32 __kivdSSEditRCov(SSTask* task, SSIntegers robust_storage, SSIntegers robust_param_count,
-                     const double* robust_params, double* robust_mean, double* robust_covariance);
-i32 __kivsSSEditOutDetect(SSTask* task, SSIntegers outlier_param_count, const float* outlier_params,
-                          float* outlier_weights);
-i32 __kivdSSEditOutDetect(SSTask* task, SSIntegers outlier_param_count, const double* outlier_params,
-                          double* outlier_weights);
-i32 __kivsSSEditMissingVals(SSTask* task, SSIntegers imputation_param_count, const float* imputation_params,
-                            SSIntegers initial_estimates_count, const float* initial_estimates, SSIntegers prior_count,
-                            const float* prior, SSIntegers simulated_values_count, float* simulated_values,
-                            SSIntegers estimates_count, float* estimates);
-i32 __kivdSSEditMissingVals(SSTask* task, SSIntegers imputation_param_count, const double* imputation_params,
-                            SSIntegers initial_estimates_count, const double* initial_estimates, SSIntegers prior_count,
-                            const double* prior, SSIntegers simulated_values_count, double* simulated_values,
-                            SSIntegers estimates_count, double* estimates);
-i32 __kivsSSEditMtxParametrz(SSTask* task, const float* correlation, SSIntegers correlation_storage,
-                             float* parametrized_correlation, SSIntegers parametrized_correlation_storage);
-i32 __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, SSIntegers correlation_storage,
-                             double* parametrized_correlation, SSIntegers parametrized_correlation_storage);
+std::int32_t __kivsSSEditMoments(SSTask* task, float* mean, float* raw_moment_2, float* raw_moment_3,
+                                 float* raw_moment_4, float* central_moment_2, float* central_moment_3,
+                                 float* central_moment_4);
+std::int32_t __kivdSSEditMoments(SSTask* task, double* mean, double* raw_moment_2, double* raw_moment_3,
+                                 double* raw_moment_4, double* central_moment_2, double* central_moment_3,
+                                 double* central_moment_4);
+std::int32_t __kivsSSEditSums(SSTask* task, float* sum, float* raw_sum_2, float* raw_sum_3, float* raw_sum_4,
+                              float* central_sum_2, float* central_sum_3, float* central_sum_4);
+std::int32_t __kivdSSEditSums(SSTask* task, double* sum, double* raw_sum_2, double* raw_sum_3, double* raw_sum_4,
+                              double* central_sum_2, double* central_sum_3, double* central_sum_4);
+std::int32_t __kivsSSEditCovCor(SSTask* task, float* mean, float* covariance, SSIntegers covariance_storage,
+                                float* correlation, SSIntegers correlation_storage);
+std::int32_t __kivdSSEditCovCor(SSTask* task, double* mean, double* covariance, SSIntegers covariance_storage,
+                                double* correlation, SSIntegers correlation_storage);
+std::int32_t __kivsSSEditCP(SSTask* task, float* mean, float* sum, float* cross_product,
+                            SSIntegers cross_product_storage);
+std::int32_t __kivdSSEditCP(SSTask* task, double* mean, double* sum, double* cross_product,
+                            SSIntegers cross_product_storage);
+std::int32_t __kivsSSEditPartialCovCor(SSTask* task, SSIntegers partial_indices, const float* covariance,
+                                       SSIntegers covariance_storage, const float* correlation,
+                                       SSIntegers correlation_storage, float* partial_covariance,
+                                       SSIntegers partial_covariance_storage, float* partial_correlation,
+                                       SSIntegers partial_correlation_storage);
+std::int32_t __kivdSSEditPartialCovCor(SSTask* task, SSIntegers partial_indices, const double* covariance,
+                                       SSIntegers covariance_storage, const double* correlation,
+                                       SSIntegers correlation_storage, double* partial_covariance,
+                                       SSIntegers partial_covariance_storage, double* partial_correlation,
+                                       SSIntegers partial_correlation_storage);
+std::int32_t __kivsSSEditQuantiles(SSTask* task, SSIntegers quantile_order_count, const float* quantile_orders,
+                                   float* quantiles, float* order_statistics, SSIntegers order_statistics_storage);
+std::int32_t __kivdSSEditQuantiles(SSTask* task, SSIntegers quantile_order_count, const double* quantile_orders,
+                                   double* quantiles, double* order_statistics, SSIntegers order_statistics_storage);
+std::int32_t __kivsSSEditStreamQuantiles(SSTask* task, SSIntegers stream_order_count, const float* stream_orders,
+                                         float* stream_quantiles, SSIntegers stream_param_count,
+                                         const float* stream_params);
+std::int32_t __kivdSSEditStreamQuantiles(SSTask* task, SSIntegers stream_order_count, const double* stream_orders,
+                                         double* stream_quantiles, SSIntegers stream_param_count,
+                                         const double* stream_params);
+std::int32_t __kivsSSEditPooledCovariance(SSTask* task, SSIntegers group_indices, float* pooled_mean,
+                                          float* pooled_covariance, SSIntegers group_selection, float* group_means,
+                                          float* group_covariances);
+std::int32_t __kivdSSEditPooledCovariance(SSTask* task, SSIntegers group_indices, double* pooled_mean,
+                                          double* pooled_covariance, SSIntegers group_selection, double* group_means,
+                                          double* group_covariances);
+std::int32_t __kivsSSEditRCov(SSTask* task, SSIntegers robust_storage, SSIntegers robust_param_count,
+                              const float* robust_params, float* robust_mean, float* robust_covariance);
+std::int32_t __kivdSSEditRCov(SSTask* task, SSIntegers robust_storage, SSIntegers robust_param_count,
+                              const double* robust_params, double* robust_mean, double* robust_covariance);
+std::int32_t __kivsSSEditOutDetect(SSTask* task, SSIntegers outlier_param_count, const float* outlier_params,
+                                   float* outlier_weights);
+std::int32_t __kivdSSEditOutDetect(SSTask* task, SSIntegers outlier_param_count, const double* outlier_params,
+                                   double* outlier_weights);
+std::int32_t __kivsSSEditMissingVals(SSTask* task, SSIntegers imputation_param_count, const float* imputation_params,
+                                     SSIntegers initial_estimates_count, const float* initial_estimates,
+                                     SSIntegers prior_count, const float* prior, SSIntegers simulated_values_count,
+                                     float* simulated_values, SSIntegers estimates_count, float* estimates);
+std::int32_t __kivdSSEditMissingVals(SSTask* task, SSIntegers imputation_param_count, const double* imputation_params,
+                                     SSIntegers initial_estimates_count, const double* initial_estimates,
+                                     SSIntegers prior_count, const double* prior, SSIntegers simulated_values_count,
+                                     double* simulated_values, SSIntegers estimates_count, double* estimates);
+std::int32_t __kivsSSEditMtxParametrz(SSTask* task, const float* correlation, SSIntegers correlation_storage,
+                                      float* parametrized_correlation, SSIntegers parametrized_correlation_storage);
+std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, SSIntegers correlation_storage,
+                                      double* parametrized_correlation, SSIntegers parametrized_correlation_storage);
 
 // ---- Basic statistics
 

@@ -1,12 +1,11 @@
 // Summary statistics: the task, its parameters and its codes. The routines are in ss_entries.h.
 #pragma once
+#include <cstdint>
 #include <limits>
-
-#include "qor/integers.h"
 
 // What a routine returns: 0, a warning above 0, or an error below. An error that is named after a parameter says that
 // the task lacks it, or that its value is out of range.
-enum SSStatus : i32 {
+enum SSStatus : std::int32_t {
   SS_OK = 0,
   SS_WARN_CORRELATION_UNCHANGED = 4029,  // a success: the matrix needed no repair
   SS_ERR_PARAM_ID = -3,                  // not a parameter of this editor
@@ -112,7 +111,7 @@ enum SSStatus : i32 {
 };
 
 // What a compute entry shall find: any of these bits together. An entry ignores those of other entries.
-enum SSEstimate : u64 {
+enum SSEstimate : std::uint64_t {
   SS_EST_MEAN = 1 << 0,
   SS_EST_RAW_MOMENT_2 = 1 << 1,
   SS_EST_RAW_MOMENT_3 = 1 << 2,
@@ -139,16 +138,16 @@ enum SSEstimate : u64 {
   SS_EST_RAW_SUM_4 = 1 << 28,
   SS_EST_CENTRAL_SUM_2 = 1 << 29,
   SS_EST_CENTRAL_SUM_3 = 1 << 30,
-  SS_EST_CENTRAL_SUM_4 = u64(1) << 31,
-  SS_EST_CROSS_PRODUCT = u64(1) << 32,
-  SS_EST_MEDIAN_ABS_DEVIATION = u64(1) << 33,
-  SS_EST_MEAN_ABS_DEVIATION = u64(1) << 34,
-  SS_EST_POOLED_MEAN = u64(1) << 35,
-  SS_EST_GROUP_MEANS = u64(1) << 36,
+  SS_EST_CENTRAL_SUM_4 = std::uint64_t(1) << 31,
+  SS_EST_CROSS_PRODUCT = std::uint64_t(1) << 32,
+  SS_EST_MEDIAN_ABS_DEVIATION = std::uint64_t(1) << 33,
+  SS_EST_MEAN_ABS_DEVIATION = std::uint64_t(1) << 34,
+  SS_EST_POOLED_MEAN = std::uint64_t(1) << 35,
+  SS_EST_GROUP_MEANS = std::uint64_t(1) << 36,
 };
 
 // How it shall find them. An entry ignores the bits of other entries' methods.
-enum SSMethod : u64 {
+enum SSMethod : std::uint64_t {
   SS_METHOD_FAST = 0x1,      // from raw moments; for several entries simply their one method
   SS_METHOD_ONE_PASS = 0x2,  // by updates of the mean and the central sums
   SS_METHOD_CORRELATION_SPECTRAL = 0x4,
@@ -163,13 +162,13 @@ enum SSMethod : u64 {
 };
 
 // Where variable i of observation j lies, among p variables and n observations.
-inline constexpr i64 SS_STORAGE_ROWS = 0x10000;     // at i n + j
-inline constexpr i64 SS_STORAGE_COLUMNS = 0x20000;  // at j p + i
+inline constexpr std::int64_t SS_STORAGE_ROWS = 0x10000;     // at i n + j
+inline constexpr std::int64_t SS_STORAGE_COLUMNS = 0x20000;  // at j p + i
 
 // How a symmetric matrix lies, row by row.
-inline constexpr i64 SS_MATRIX_FULL = 0;      // all p p elements
-inline constexpr i64 SS_MATRIX_PACKED_L = 1;  // the p (p + 1) / 2 of its lower triangle
-inline constexpr i64 SS_MATRIX_PACKED_U = 2;  // or of its upper triangle
+inline constexpr std::int64_t SS_MATRIX_FULL = 0;      // all p p elements
+inline constexpr std::int64_t SS_MATRIX_PACKED_L = 1;  // the p (p + 1) / 2 of its lower triangle
+inline constexpr std::int64_t SS_MATRIX_PACKED_U = 2;  // or of its upper triangle
 
 // Where outlier detection starts: with the observations nearest to the mean, or to the medians.
 inline constexpr int SS_BACON_INIT_MAHALANOBIS = 1, SS_BACON_INIT_MEDIAN = 2;
@@ -178,7 +177,7 @@ inline constexpr int SS_BACON_INIT_MAHALANOBIS = 1, SS_BACON_INIT_MEDIAN = 2;
 template <class T> inline constexpr T SS_MISSING_VALUE = -std::numeric_limits<T>::quiet_NaN();
 
 // The parameters of a task, for its editors. Each is an array of floats or doubles unless it is said to be an integer.
-enum SSParameter : i64 {
+enum SSParameter : std::int64_t {
   // The data.
   SS_PARAM_DIMENSION = 1,             // integer: p, the number of variables
   SS_PARAM_OBSERVATION_COUNT = 2,     // integer: n
@@ -275,7 +274,7 @@ enum SSParameter : i64 {
   SS_PARAM_PRIOR = 59,
 };
 
-// The address of an integer, or of an array of them: i32 or i64, as the task's `integer_width` says.
+// The address of an integer, or of an array of them: std::int32_t or std::int64_t, as the task's `integer_width` says.
 using SSIntegers = const void*;
 
 // The address of an array of floats or doubles, as the task's `precision` says. It converts from and to their pointers.
@@ -307,9 +306,9 @@ using SSCleanupList = void (*[1])(SSTask*);
 // One problem of summary statistics: where its data, parameters and results lie. A field holds the parameter of the
 // same name. All that it points to is the caller's, but for what is marked as owned.
 struct SSTask {
-  i32 integer_width;   // integers are 32 bits wide if this is 0, else 64
-  unsigned char kind;  // always 2
-  i32 precision;       // of the arrays: 0 float, 1 double
+  std::int32_t integer_width;  // integers are 32 bits wide if this is 0, else 64
+  unsigned char kind;          // always 2
+  std::int32_t precision;      // of the arrays: 0 float, 1 double
   SSIntegers dimension, observation_count, variable_selection;
   SSArray observations, weights, accumulated_weights;
   SSIntegers observation_storage;
@@ -359,7 +358,7 @@ struct SSTask {
   SSIntegers estimates_count;
   SSArray estimates;
   SSMahalanobisFields mahalanobis;
-  i32 cleanup_count;
+  std::int32_t cleanup_count;
   SSCleanupList cleanup_routines;
   SSArray sorted_observations;
   SSIntegers sorted_storage;

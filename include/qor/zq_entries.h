@@ -3,7 +3,7 @@
 // A routine with `s` in its name works on floats, its twin with `d` on doubles. Each returns ZQ_OK or one of the
 // statuses named with it. A task keeps pointers to the caller's arrays and copies none. Searches, interpolations and
 // integrations only read it, so several may run at once. They and the constructions take it for granted that there is a
-// task, and a table of `services` to borrow threads from.
+// task. `services` lends them threads; with null they use the caller's alone.
 #pragma once
 #include "qor/threading.h"
 #include "qor/zq_types.h"
@@ -12,52 +12,60 @@
 // Refusals: ZQ_ERR_METHOD, _NX, _YHINT, _BC_TYPE, _BC, _Y, _COEFF, _IC_TYPE, _IC, _NY and _PERIODIC.
 // Failures: ZQ_ERR_NO_MEMORY and _SOLVER.
 template <class T>
-using ConstructionEntry = i32(SplineTask<T>* task, i64 reserved, i64 method, const ThreaderServices* services);
+using ConstructionEntry = std::int32_t(SplineTask<T>* task, std::int64_t reserved, std::int64_t method,
+                                       const ThreaderServices* services);
 
 #pragma GCC visibility push(default)
 extern "C" {
 
 // Creates a task of nx >= 2 breakpoints and ny functions; one that is only searched needs none, and a null y. With
-// `int64_flag` its cells, derivative flags and queried integers are i64, without it i32.
+// `int64_flag` its cells, derivative flags and queried integers are std::int64_t, without it std::int32_t.
 // ZQ_ERR_NX, _X, _XHINT, _NY, _Y, _YHINT; and _NO_MEMORY, after which *task is null or must be deleted.
-i32 qor_zq_kernel_sNewTask1D(SplineTask<float>** task, i64 nx, const float* x, i64 x_hint, i64 ny, const float* y,
-                             i64 y_hint, i32 int64_flag);
-i32 qor_zq_kernel_dNewTask1D(SplineTask<double>** task, i64 nx, const double* x, i64 x_hint, i64 ny, const double* y,
-                             i64 y_hint, i32 int64_flag);
+std::int32_t qor_zq_kernel_sNewTask1D(SplineTask<float>** task, std::int64_t nx, const float* x, std::int64_t x_hint,
+                                      std::int64_t ny, const float* y, std::int64_t y_hint, std::int32_t int64_flag);
+std::int32_t qor_zq_kernel_dNewTask1D(SplineTask<double>** task, std::int64_t nx, const double* x, std::int64_t x_hint,
+                                      std::int64_t ny, const double* y, std::int64_t y_hint, std::int32_t int64_flag);
 
 // Frees a task and sets the caller's pointer to null: qor_zq_kernel_DeleteTask(&task). ZQ_ERR_NULL_TASK.
-i32 qor_zq_kernel_DeleteTask(SplineTaskHandle task);
+std::int32_t qor_zq_kernel_DeleteTask(SplineTaskHandle task);
 
 // Describes the spline: its ZQ_ORDER_, ZQ_TYPE_, ZQ_BC_ and ZQ_IC_ codes, the values that the conditions need, and room
 // for the coefficients. Each function has (nx - 1) * order of them, or nx * order in a Subbotin quadratic. A null
 // `coeff` keeps the task's. ZQ_ERR_NULL_TASK, _ORDER, _TYPE, _BC, _IC, _IC_TYPE, _NY, _NO_MEMORY.
-i32 qor_zq_kernel_sEditPPSpline1D(SplineTask<float>* task, i64 order, i64 type, i64 bc_type, const float* bc,
-                                  i64 ic_type, const float* ic, float* coeff, i64 coeff_hint);
-i32 qor_zq_kernel_dEditPPSpline1D(SplineTask<double>* task, i64 order, i64 type, i64 bc_type, const double* bc,
-                                  i64 ic_type, const double* ic, double* coeff, i64 coeff_hint);
+std::int32_t qor_zq_kernel_sEditPPSpline1D(SplineTask<float>* task, std::int64_t order, std::int64_t type,
+                                           std::int64_t bc_type, const float* bc, std::int64_t ic_type, const float* ic,
+                                           float* coeff, std::int64_t coeff_hint);
+std::int32_t qor_zq_kernel_dEditPPSpline1D(SplineTask<double>* task, std::int64_t order, std::int64_t type,
+                                           std::int64_t bc_type, const double* bc, std::int64_t ic_type,
+                                           const double* ic, double* coeff, std::int64_t coeff_hint);
 
 // Sets an array, from ZQ_ATTR_X to ZQ_ATTR_COEFF. Values and coefficients are laid out by the counts and hints that the
 // task has now. ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NY, _NO_MEMORY; for a null pointer _X, _Y, _IC, _BC or _COEFF.
-i32 qor_zq_kernel_sEditPtr(SplineTask<float>* task, i64 attribute, float* pointer);
-i32 qor_zq_kernel_dEditPtr(SplineTask<double>* task, i64 attribute, double* pointer);
+std::int32_t qor_zq_kernel_sEditPtr(SplineTask<float>* task, std::int64_t attribute, float* pointer);
+std::int32_t qor_zq_kernel_dEditPtr(SplineTask<double>* task, std::int64_t attribute, double* pointer);
 
 // Sets ZQ_ATTR_Y or ZQ_ATTR_COEFF of function `index` alone, once the task has that of the first one.
 // ZQ_ERR_NULL_TASK, _ATTRIBUTE, _INDEX, _Y, _COEFF; _YHINT for values in columns.
-i32 qor_zq_kernel_sEditIdxPtr(SplineTask<float>* task, i64 attribute, i64 index, float* pointer);
-i32 qor_zq_kernel_dEditIdxPtr(SplineTask<double>* task, i64 attribute, i64 index, double* pointer);
+std::int32_t qor_zq_kernel_sEditIdxPtr(SplineTask<float>* task, std::int64_t attribute, std::int64_t index,
+                                       float* pointer);
+std::int32_t qor_zq_kernel_dEditIdxPtr(SplineTask<double>* task, std::int64_t attribute, std::int64_t index,
+                                       double* pointer);
 
 // Sets an integer, from ZQ_ATTR_NX to ZQ_ATTR_FLAG. After a change of x or nx, set the x hint to ZQ_X_NON_UNIFORM to
 // have the table of the search built anew. ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NO_MEMORY; for a bad value _NX, _XHINT, _NY,
 // _YHINT, _ORDER, _TYPE, _IC_TYPE, _BC_TYPE, _COEFF_HINT or _FLAG_VALUE.
-i32 qor_zq_kernel_iEditVal(SplineTaskHead* task, i64 attribute, i64 value);
+std::int32_t qor_zq_kernel_iEditVal(SplineTaskHead* task, std::int64_t attribute, std::int64_t value);
 
-// These read what the three editors above set. An array that was never set is null, and an integer is an i32 or an i64
-// by the task's flag. ZQ_ERR_NULL_TASK, _NULL_OUTPUT, _ATTRIBUTE; with an index also _INDEX and _YHINT.
-i32 qor_zq_kernel_sQueryPtr(const SplineTask<float>* task, i64 attribute, float** out);
-i32 qor_zq_kernel_dQueryPtr(const SplineTask<double>* task, i64 attribute, double** out);
-i32 qor_zq_kernel_sQueryIdxPtr(const SplineTask<float>* task, i64 attribute, i64 index, float** out);
-i32 qor_zq_kernel_dQueryIdxPtr(const SplineTask<double>* task, i64 attribute, i64 index, double** out);
-i32 qor_zq_kernel_iQueryVal(const SplineTaskHead* task, i64 attribute, void* out);
+// These read what the three editors above set. An array that was never set is null, and an integer is a std::int32_t
+// or a std::int64_t by the task's flag. ZQ_ERR_NULL_TASK, _NULL_OUTPUT, _ATTRIBUTE; with an index also _INDEX and
+// _YHINT.
+std::int32_t qor_zq_kernel_sQueryPtr(const SplineTask<float>* task, std::int64_t attribute, float** out);
+std::int32_t qor_zq_kernel_dQueryPtr(const SplineTask<double>* task, std::int64_t attribute, double** out);
+std::int32_t qor_zq_kernel_sQueryIdxPtr(const SplineTask<float>* task, std::int64_t attribute, std::int64_t index,
+                                        float** out);
+std::int32_t qor_zq_kernel_dQueryIdxPtr(const SplineTask<double>* task, std::int64_t attribute, std::int64_t index,
+                                        double** out);
+std::int32_t qor_zq_kernel_iQueryVal(const SplineTaskHead* task, std::int64_t attribute, void* out);
 
 // Straight lines between the values.
 ConstructionEntry<float> qor_zq_kernel_sZQLinearSpline1D;
@@ -96,38 +104,45 @@ ConstructionEntry<double> qor_zq_kernel_dZQAkimaCubicSpline1D;
 // Finds the cells of nsite sites.
 //   method                 isn't read
 //   site_hint, data_hint   ZQ_SITES_UNIFORM, ZQ_SITES_SORTED or ZQ_NO_HINT; a data hint, or null
-//   cell                   room for the cells, i32 or i64 by the task's flag
+//   cell                   room for the cells, std::int32_t or std::int64_t by the task's flag
 //   search_cb              the caller's own search, or null
 // On a uniform grid a site within rounding of a breakpoint may get the cell on its other side.
-// ZQ_ERR_DATA_HINT, _NX if cells are i32 and nx is beyond their range, or the status of the callback.
-i32 qor_zq_kernel_sZQSearch1D(const SplineTask<float>* task, i64 method, i64 nsite, const float* site, i64 site_hint,
-                              const float* data_hint, void* cell, ZqSearchCallback<float>* search_cb,
-                              void* search_params, const ThreaderServices* services);
-i32 qor_zq_kernel_dZQSearch1D(const SplineTask<double>* task, i64 method, i64 nsite, const double* site, i64 site_hint,
-                              const double* data_hint, void* cell, ZqSearchCallback<double>* search_cb,
-                              void* search_params, const ThreaderServices* services);
+// ZQ_ERR_DATA_HINT, _NX if cells are std::int32_t and nx is beyond their range, or the status of the callback.
+std::int32_t qor_zq_kernel_sZQSearch1D(const SplineTask<float>* task, std::int64_t method, std::int64_t nsite,
+                                       const float* site, std::int64_t site_hint, const float* data_hint, void* cell,
+                                       ZqSearchCallback<float>* search_cb, void* search_params,
+                                       const ThreaderServices* services);
+std::int32_t qor_zq_kernel_dZQSearch1D(const SplineTask<double>* task, std::int64_t method, std::int64_t nsite,
+                                       const double* site, std::int64_t site_hint, const double* data_hint, void* cell,
+                                       ZqSearchCallback<double>* search_cb, void* search_params,
+                                       const ThreaderServices* services);
 
 // Evaluates all functions and their derivatives at nsite sites. Beyond the breakpoints the outermost pieces go on.
 //   type                 a ZQ_INTERP_ code
-//   ndorder, dorder      that many flags, i32 or i64 by the task's flag: 1 at k asks for derivative k, where 0 is the
+//   ndorder, dorder      that many flags, std::int32_t or std::int64_t by the task's flag: 1 at k asks for derivative
+//   k, where 0 is the
 //                        value itself; without any the value is computed
 //   r, r_hint            room for a result for each function, site and order asked for; a ZQ_RESULTS_ code
 //   cell                 the cells, if `type` says that they are returned or given
 //   le_cb, re_cb, i_cb   the caller's own evaluation left of, right of and within the breakpoints; each may be null
 // The other arguments are those of the search. ZQ_ERR_TYPE, _DATA_HINT, _Y, _COEFF, _NX, _RESULT_HINT, _NO_MEMORY,
 // _LOOKUP_SITE, _LOOKUP_NDORDER, _LOOKUP_VALUE, or the status of a callback.
-i32 qor_zq_kernel_sZQInterpolate1D(const SplineTask<float>* task, i64 type, i64 method, i64 nsite, const float* site,
-                                   i64 site_hint, i64 ndorder, const void* dorder, const float* data_hint, float* r,
-                                   i64 r_hint, void* cell, ZqEvalCallback<float>* le_cb, void* le_params,
-                                   ZqEvalCallback<float>* re_cb, void* re_params, ZqEvalCallback<float>* i_cb,
-                                   void* i_params, ZqSearchCallback<float>* search_cb, void* search_params,
-                                   const ThreaderServices* services);
-i32 qor_zq_kernel_dZQInterpolate1D(const SplineTask<double>* task, i64 type, i64 method, i64 nsite, const double* site,
-                                   i64 site_hint, i64 ndorder, const void* dorder, const double* data_hint, double* r,
-                                   i64 r_hint, void* cell, ZqEvalCallback<double>* le_cb, void* le_params,
-                                   ZqEvalCallback<double>* re_cb, void* re_params, ZqEvalCallback<double>* i_cb,
-                                   void* i_params, ZqSearchCallback<double>* search_cb, void* search_params,
-                                   const ThreaderServices* services);
+std::int32_t qor_zq_kernel_sZQInterpolate1D(const SplineTask<float>* task, std::int64_t type, std::int64_t method,
+                                            std::int64_t nsite, const float* site, std::int64_t site_hint,
+                                            std::int64_t ndorder, const void* dorder, const float* data_hint, float* r,
+                                            std::int64_t r_hint, void* cell, ZqEvalCallback<float>* le_cb,
+                                            void* le_params, ZqEvalCallback<float>* re_cb, void* re_params,
+                                            ZqEvalCallback<float>* i_cb, void* i_params,
+                                            ZqSearchCallback<float>* search_cb, void* search_params,
+                                            const ThreaderServices* services);
+std::int32_t qor_zq_kernel_dZQInterpolate1D(const SplineTask<double>* task, std::int64_t type, std::int64_t method,
+                                            std::int64_t nsite, const double* site, std::int64_t site_hint,
+                                            std::int64_t ndorder, const void* dorder, const double* data_hint,
+                                            double* r, std::int64_t r_hint, void* cell, ZqEvalCallback<double>* le_cb,
+                                            void* le_params, ZqEvalCallback<double>* re_cb, void* re_params,
+                                            ZqEvalCallback<double>* i_cb, void* i_params,
+                                            ZqSearchCallback<double>* search_cb, void* search_params,
+                                            const ThreaderServices* services);
 
 // Integrates all functions from llim[i] to rlim[i], for nlim pairs of limits in either order. Each side has its own
 // hints, as sites have in the search.
@@ -135,17 +150,21 @@ i32 qor_zq_kernel_dZQInterpolate1D(const SplineTask<double>* task, i64 type, i64
 //   le_cb, re_cb, i_cb   the caller's own integrals of what lies left of, right of and within the breakpoints; each may
 //                        be null
 // ZQ_ERR_TYPE (also for look-ups), _DATA_HINT, _INTEGRAL_HINT, _Y, _COEFF, _NO_MEMORY, or the status of a callback.
-i32 qor_zq_kernel_sZQIntegrate1D(const SplineTask<float>* task, i64 method, i64 nlim, const float* llim, i64 llim_hint,
-                                 const float* rlim, i64 rlim_hint, const float* ldata_hint, const float* rdata_hint,
-                                 float* r, i64 r_hint, ZqIntegrCallback<float>* le_cb, void* le_params,
-                                 ZqIntegrCallback<float>* re_cb, void* re_params, ZqIntegrCallback<float>* i_cb,
-                                 void* i_params, ZqSearchCallback<float>* search_cb, void* search_params,
-                                 const ThreaderServices* services);
-i32 qor_zq_kernel_dZQIntegrate1D(const SplineTask<double>* task, i64 method, i64 nlim, const double* llim,
-                                 i64 llim_hint, const double* rlim, i64 rlim_hint, const double* ldata_hint,
-                                 const double* rdata_hint, double* r, i64 r_hint, ZqIntegrCallback<double>* le_cb,
-                                 void* le_params, ZqIntegrCallback<double>* re_cb, void* re_params,
-                                 ZqIntegrCallback<double>* i_cb, void* i_params, ZqSearchCallback<double>* search_cb,
-                                 void* search_params, const ThreaderServices* services);
+std::int32_t qor_zq_kernel_sZQIntegrate1D(const SplineTask<float>* task, std::int64_t method, std::int64_t nlim,
+                                          const float* llim, std::int64_t llim_hint, const float* rlim,
+                                          std::int64_t rlim_hint, const float* ldata_hint, const float* rdata_hint,
+                                          float* r, std::int64_t r_hint, ZqIntegrCallback<float>* le_cb,
+                                          void* le_params, ZqIntegrCallback<float>* re_cb, void* re_params,
+                                          ZqIntegrCallback<float>* i_cb, void* i_params,
+                                          ZqSearchCallback<float>* search_cb, void* search_params,
+                                          const ThreaderServices* services);
+std::int32_t qor_zq_kernel_dZQIntegrate1D(const SplineTask<double>* task, std::int64_t method, std::int64_t nlim,
+                                          const double* llim, std::int64_t llim_hint, const double* rlim,
+                                          std::int64_t rlim_hint, const double* ldata_hint, const double* rdata_hint,
+                                          double* r, std::int64_t r_hint, ZqIntegrCallback<double>* le_cb,
+                                          void* le_params, ZqIntegrCallback<double>* re_cb, void* re_params,
+                                          ZqIntegrCallback<double>* i_cb, void* i_params,
+                                          ZqSearchCallback<double>* search_cb, void* search_params,
+                                          const ThreaderServices* services);
 }
 #pragma GCC visibility pop

@@ -5,14 +5,13 @@
 // Interval i is cell i + 1. There a spline is a polynomial in (site - x[i]), stored from the constant term up.
 #pragma once
 #include <concepts>
-
-#include "qor/integers.h"
+#include <cstdint>
 
 // Calls M(P, T, ...) for each precision T, whose routines have the letter P in their names.
 #define ZQ_PRECISIONS(M, ...) M(s, float __VA_OPT__(, ) __VA_ARGS__) M(d, double __VA_OPT__(, ) __VA_ARGS__)
 
 // What every routine returns, unless it passes on the status of a callback.
-enum ZqStatus : i32 {
+enum ZqStatus : std::int32_t {
   ZQ_OK = 0,
   ZQ_SEARCH_FINAL = 1000,  // only from a search callback: every cell that it wrote is final
   ZQ_ERR_NULL_TASK = -1000,
@@ -47,7 +46,7 @@ enum ZqStatus : i32 {
 };
 
 // The fields of a task, for its editors and queries: five pointers, then the integers.
-enum ZqAttribute : i64 {
+enum ZqAttribute : std::int64_t {
   ZQ_ATTR_X = 1,
   ZQ_ATTR_Y = 2,
   ZQ_ATTR_IC = 3,
@@ -66,116 +65,117 @@ enum ZqAttribute : i64 {
 };
 
 // Fits every hint, and every argument named `method`.
-inline constexpr i64 ZQ_NO_HINT = 0;
-inline constexpr i64 ZQ_METHOD_DEFAULT = 0;
+inline constexpr std::int64_t ZQ_NO_HINT = 0;
+inline constexpr std::int64_t ZQ_METHOD_DEFAULT = 0;
 
 // x hints: how the breakpoints are spaced.
-inline constexpr i64 ZQ_X_NON_UNIFORM = 1;    // anyhow, as without hint
-inline constexpr i64 ZQ_X_QUASI_UNIFORM = 2;  // nearly evenly
-inline constexpr i64 ZQ_X_UNIFORM = 4;        // evenly: x holds only the two ends
+inline constexpr std::int64_t ZQ_X_NON_UNIFORM = 1;    // anyhow, as without hint
+inline constexpr std::int64_t ZQ_X_QUASI_UNIFORM = 2;  // nearly evenly
+inline constexpr std::int64_t ZQ_X_UNIFORM = 4;        // evenly: x holds only the two ends
 
 // y hints and coefficient hints: where function j has its element i, of n. Coefficients never lie in columns.
-inline constexpr i64 ZQ_LAYOUT_ROWS = 0x10;      // at j * n + i, as without hint
-inline constexpr i64 ZQ_LAYOUT_COLUMNS = 0x20;   // at i * ny + j
-inline constexpr i64 ZQ_LAYOUT_SEPARATE = 0x80;  // at i in an array of its own, which EditIdxPtr sets
+inline constexpr std::int64_t ZQ_LAYOUT_ROWS = 0x10;      // at j * n + i, as without hint
+inline constexpr std::int64_t ZQ_LAYOUT_COLUMNS = 0x20;   // at i * ny + j
+inline constexpr std::int64_t ZQ_LAYOUT_SEPARATE = 0x80;  // at i in an array of its own, which EditIdxPtr sets
 
 // Spline orders: the number of coefficients of an interval. From 5 on they are the caller's to compute.
-inline constexpr i64 ZQ_ORDER_CONSTANT = 0;  // steps and look-ups, which read the values themselves
-inline constexpr i64 ZQ_ORDER_LINEAR = 2;
-inline constexpr i64 ZQ_ORDER_QUADRATIC = 3;
-inline constexpr i64 ZQ_ORDER_CUBIC = 4;
+inline constexpr std::int64_t ZQ_ORDER_CONSTANT = 0;  // steps and look-ups, which read the values themselves
+inline constexpr std::int64_t ZQ_ORDER_LINEAR = 2;
+inline constexpr std::int64_t ZQ_ORDER_QUADRATIC = 3;
+inline constexpr std::int64_t ZQ_ORDER_CUBIC = 4;
 
 // Spline types. Which cubic is built depends on the construction that is called, not on the type.
-inline constexpr i64 ZQ_TYPE_STANDARD = 0;    // of any order from 2 on
-inline constexpr i64 ZQ_TYPE_SUBBOTIN = 1;    // a quadratic of nx pieces, which meet at knots between the breakpoints
-inline constexpr i64 ZQ_TYPE_CUBIC = 2;       // a cubic that needs no value when periodic; 4, 5 and 9 mean the same
-inline constexpr i64 ZQ_TYPE_HERMITE = 3;     // a cubic from given first derivatives
-inline constexpr i64 ZQ_TYPE_LOOKUP = 6;      // of order 0: y[i] at x[i], and nothing between
-inline constexpr i64 ZQ_TYPE_STEP_RIGHT = 7;  // of order 0, right-continuous: y[i] from x[i] on
-inline constexpr i64 ZQ_TYPE_STEP_LEFT = 8;   // of order 0, left-continuous: y[i] up to x[i]
+inline constexpr std::int64_t ZQ_TYPE_STANDARD = 0;  // of any order from 2 on
+inline constexpr std::int64_t ZQ_TYPE_SUBBOTIN =
+    1;  // a quadratic of nx pieces; they meet at knots between the breakpoints
+inline constexpr std::int64_t ZQ_TYPE_CUBIC = 2;  // a cubic that needs no value when periodic; 4, 5 and 9 mean the same
+inline constexpr std::int64_t ZQ_TYPE_HERMITE = 3;     // a cubic from given first derivatives
+inline constexpr std::int64_t ZQ_TYPE_LOOKUP = 6;      // of order 0: y[i] at x[i], and nothing between
+inline constexpr std::int64_t ZQ_TYPE_STEP_RIGHT = 7;  // of order 0, right-continuous: y[i] from x[i] on
+inline constexpr std::int64_t ZQ_TYPE_STEP_LEFT = 8;   // of order 0, left-continuous: y[i] up to x[i]
 
 // Boundary conditions. Derivatives come in pairs, the left end's in bc[0] and the right end's in bc[1].
-inline constexpr i64 ZQ_BC_NONE = 0;
-inline constexpr i64 ZQ_BC_NOT_A_KNOT = 1;
-inline constexpr i64 ZQ_BC_FREE_END = 2;  // the second derivative is 0 at both ends
-inline constexpr i64 ZQ_BC_1ST_LEFT = 4;
-inline constexpr i64 ZQ_BC_1ST_RIGHT = 8;
-inline constexpr i64 ZQ_BC_2ND_LEFT = 16;
-inline constexpr i64 ZQ_BC_2ND_RIGHT = 32;
-inline constexpr i64 ZQ_BC_1ST_1ST = ZQ_BC_1ST_LEFT | ZQ_BC_1ST_RIGHT;
-inline constexpr i64 ZQ_BC_1ST_2ND = ZQ_BC_1ST_LEFT | ZQ_BC_2ND_RIGHT;
-inline constexpr i64 ZQ_BC_2ND_1ST = ZQ_BC_2ND_LEFT | ZQ_BC_1ST_RIGHT;
-inline constexpr i64 ZQ_BC_2ND_2ND = ZQ_BC_2ND_LEFT | ZQ_BC_2ND_RIGHT;
-inline constexpr i64 ZQ_BC_PERIODIC = 64;    // with the standard and Hermite types, bc mustn't be null
-inline constexpr i64 ZQ_BC_QUADRATIC = 128;  // bc[0] is the value in the middle of the first interval
+inline constexpr std::int64_t ZQ_BC_NONE = 0;
+inline constexpr std::int64_t ZQ_BC_NOT_A_KNOT = 1;
+inline constexpr std::int64_t ZQ_BC_FREE_END = 2;  // the second derivative is 0 at both ends
+inline constexpr std::int64_t ZQ_BC_1ST_LEFT = 4;
+inline constexpr std::int64_t ZQ_BC_1ST_RIGHT = 8;
+inline constexpr std::int64_t ZQ_BC_2ND_LEFT = 16;
+inline constexpr std::int64_t ZQ_BC_2ND_RIGHT = 32;
+inline constexpr std::int64_t ZQ_BC_1ST_1ST = ZQ_BC_1ST_LEFT | ZQ_BC_1ST_RIGHT;
+inline constexpr std::int64_t ZQ_BC_1ST_2ND = ZQ_BC_1ST_LEFT | ZQ_BC_2ND_RIGHT;
+inline constexpr std::int64_t ZQ_BC_2ND_1ST = ZQ_BC_2ND_LEFT | ZQ_BC_1ST_RIGHT;
+inline constexpr std::int64_t ZQ_BC_2ND_2ND = ZQ_BC_2ND_LEFT | ZQ_BC_2ND_RIGHT;
+inline constexpr std::int64_t ZQ_BC_PERIODIC = 64;    // with the standard and Hermite types, bc mustn't be null
+inline constexpr std::int64_t ZQ_BC_QUADRATIC = 128;  // bc[0] is the value in the middle of the first interval
 
 // Internal conditions.
-inline constexpr i64 ZQ_IC_NONE = 0;
-inline constexpr i64 ZQ_IC_1ST = 1;    // ic has the nx - 2 first derivatives at the inner breakpoints,
-inline constexpr i64 ZQ_IC_2ND = 2;    // or the second ones; a construction takes them for what it needs
-inline constexpr i64 ZQ_IC_KNOTS = 8;  // ic has x[0], a knot in each interval, and x[nx - 1]; null: midpoints
-inline constexpr i64 ZQ_IC_UNIFORM_KNOTS = ZQ_IC_KNOTS | 4;  // ic has the knots of the first and the last interval
+inline constexpr std::int64_t ZQ_IC_NONE = 0;
+inline constexpr std::int64_t ZQ_IC_1ST = 1;    // ic has the nx - 2 first derivatives at the inner breakpoints,
+inline constexpr std::int64_t ZQ_IC_2ND = 2;    // or the second ones; a construction takes them for what it needs
+inline constexpr std::int64_t ZQ_IC_KNOTS = 8;  // ic has x[0], a knot in each interval, and x[nx - 1]; null: midpoints
+inline constexpr std::int64_t ZQ_IC_UNIFORM_KNOTS = ZQ_IC_KNOTS | 4;  // the knots of the first and the last interval
 
 // Hints of sites and of limits.
-inline constexpr i64 ZQ_SITES_UNIFORM = 4;    // evenly spaced: the array holds only the first and the last one
-inline constexpr i64 ZQ_SITES_SORTED = 0x40;  // ascending
+inline constexpr std::int64_t ZQ_SITES_UNIFORM = 4;    // evenly spaced: the array holds only the first and the last one
+inline constexpr std::int64_t ZQ_SITES_SORTED = 0x40;  // ascending
 
 // A data hint is null, or an array of five numbers. It tells of sites that crowd round one cell.
-inline constexpr i64 ZQ_DATA_HINT_SIZE = 5;
-inline constexpr i64 ZQ_DATA_HINT_HAS_PEAK = 1;  // this element is 1 if they do, else 0
-inline constexpr i64 ZQ_DATA_HINT_PEAK = 4;      // and this one is that cell, the a-priori cell
+inline constexpr std::int64_t ZQ_DATA_HINT_SIZE = 5;
+inline constexpr std::int64_t ZQ_DATA_HINT_HAS_PEAK = 1;  // this element is 1 if they do, else 0
+inline constexpr std::int64_t ZQ_DATA_HINT_PEAK = 4;      // and this one is that cell, the a-priori cell
 
 // Types of interpolation. Each computes the results.
-inline constexpr i64 ZQ_INTERP_VALUES = 1;
-inline constexpr i64 ZQ_INTERP_RETURN_CELLS = 2;  // a bit: it also returns the sites' cells
-inline constexpr i64 ZQ_INTERP_GIVEN_CELLS = 4;   // alone: it takes the caller's cells in place of a search
+inline constexpr std::int64_t ZQ_INTERP_VALUES = 1;
+inline constexpr std::int64_t ZQ_INTERP_RETURN_CELLS = 2;  // a bit: it also returns the sites' cells
+inline constexpr std::int64_t ZQ_INTERP_GIVEN_CELLS = 4;   // alone: it takes the caller's cells in place of a search
 
 // Layouts of interpolated results, by their indices from the slowest to the fastest. The first one is the quickest; no
 // hint and ZQ_LAYOUT_SEPARATE mean it too.
-inline constexpr i64 ZQ_RESULTS_FUNCTION_SITE_ORDER = 0x10;
-inline constexpr i64 ZQ_RESULTS_FUNCTION_ORDER_SITE = 0x20;
-inline constexpr i64 ZQ_RESULTS_SITE_FUNCTION_ORDER = 0x100;
-inline constexpr i64 ZQ_RESULTS_SITE_ORDER_FUNCTION = 0x200;
+inline constexpr std::int64_t ZQ_RESULTS_FUNCTION_SITE_ORDER = 0x10;
+inline constexpr std::int64_t ZQ_RESULTS_FUNCTION_ORDER_SITE = 0x20;
+inline constexpr std::int64_t ZQ_RESULTS_SITE_FUNCTION_ORDER = 0x100;
+inline constexpr std::int64_t ZQ_RESULTS_SITE_ORDER_FUNCTION = 0x200;
 
 // Layouts of integrals, likewise. ZQ_LAYOUT_SEPARATE means the first one too, and no hint the second.
-inline constexpr i64 ZQ_INTEGRALS_FUNCTION_PAIR = 0x10;
-inline constexpr i64 ZQ_INTEGRALS_PAIR_FUNCTION = 0x20;
+inline constexpr std::int64_t ZQ_INTEGRALS_FUNCTION_PAIR = 0x10;
+inline constexpr std::int64_t ZQ_INTEGRALS_PAIR_FUNCTION = 0x20;
 
 // The table of the hybrid search cuts the range of the breakpoints into equal buckets. The sites of a bucket lie from
 // x[lo] up to x[hi].
 struct SearchBucket {
-  i64 lo, hi;
+  std::int64_t lo, hi;
 };
 using SearchBucketTable = SearchBucket*;
 
 // The start of a task, the same for both precisions.
 struct SplineTaskHead {
-  u32 int64_flag;        // non-zero: cells, derivative flags and queried integers are i64, else i32
-  unsigned char marker;  // 4
-  u32 precision;         // 0: SplineTask<float>, 1: SplineTask<double>
-  u32 kind;              // 1; editors and queries leave a record of any other kind alone
+  std::uint32_t int64_flag;  // non-zero: cells, derivative flags and queried integers have 64 bits, else 32
+  unsigned char marker;      // 4
+  std::uint32_t precision;   // 0: SplineTask<float>, 1: SplineTask<double>
+  std::uint32_t kind;        // 1; editors and queries leave a record of any other kind alone
 
   bool wide() const { return int64_flag != 0; }
 };
 
 // One data-fitting problem. The task owns the arrays `y`, `coeff` and `bucket_table`; all else is the caller's.
 template <class T> struct SplineTask : SplineTaskHead {
-  i64 nx;
+  std::int64_t nx;
   const T* x;
-  i64 x_hint;
-  i64 ny;
+  std::int64_t x_hint;
+  std::int64_t ny;
   T** y;  // each function's values; in columns, one pointer to all values
-  i64 y_hint;
-  i64 order;
-  i64 type;
-  i64 ic_type;
+  std::int64_t y_hint;
+  std::int64_t order;
+  std::int64_t type;
+  std::int64_t ic_type;
   const T* ic;
-  i64 bc_type;
+  std::int64_t bc_type;
   const T* bc;
   T** coeff;  // each function's coefficients, interval after interval
-  i64 coeff_hint;
-  u32 flag;  // 0 or 1, for the caller's own use
-  i64 bucket_count;
+  std::int64_t coeff_hint;
+  std::uint32_t flag;  // 0 or 1, for the caller's own use
+  std::int64_t bucket_count;
   SearchBucketTable bucket_table;  // or null
   T bucket_scale;                  // buckets per unit of length
 };
@@ -188,18 +188,22 @@ struct SplineTaskHandle {
 };
 
 // Callbacks get the `params` that came with them, and may be called on several threads at once. A negative status ends
-// the call that they serve, and is returned by it.
+// the call that they serve, and is returned by it. They must return: no exception and no longjmp may leave them.
 
 // The caller's own search. For each of *n sites it writes a cell, and whether that is final or a guess for the library
 // to correct; or it writes only cells and returns ZQ_SEARCH_FINAL. `aux` is null, except in an integration: there it
-// points to an i32, which is 0 for the left limits and 1 for the right ones.
-template <class T> using ZqSearchCallback = i32(i64* n, const T* site, i64* cell, i32* final, void* params, void* aux);
+// points to a std::int32_t, which is 0 for the left limits and 1 for the right ones.
+template <class T>
+using ZqSearchCallback = std::int32_t(std::int64_t* n, const T* site, std::int64_t* cell, std::int32_t* final,
+                                      void* params, void* aux);
 
 // The caller's own evaluation of all functions at *n sites, each in or nearest to its `interval`. With m derivative
 // orders asked for, the k-th one goes to r[(function * *n + site) * m + k].
-template <class T> using ZqEvalCallback = i32(i64* n, i64* interval, const T* site, T* r, void* params, void* reserved);
+template <class T>
+using ZqEvalCallback = std::int32_t(std::int64_t* n, std::int64_t* interval, const T* site, T* r, void* params,
+                                    void* reserved);
 
 // The caller's own integrals from *a up to *b, into r[function]. *n is always 1.
 template <class T>
-using ZqIntegrCallback = i32(i64* n, const i64* a_cell, const T* a, const i64* b_cell, const T* b, T* r, void* params,
-                             void* reserved);
+using ZqIntegrCallback = std::int32_t(std::int64_t* n, const std::int64_t* a_cell, const T* a,
+                                      const std::int64_t* b_cell, const T* b, T* r, void* params, void* reserved);

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdlib>
 
-#include "qor/integers.h"
+#include "support/integers.h"
 
 // A pair of uniform numbers whose first Gaussian number was delivered and whose second wasn't.
 template <class T> struct BoxMullerPair {

@@ -3,6 +3,7 @@
 #pragma once
 #include "qor/pux_functions.h"
 #include "qor/pux_service.h"
+#include "support/integers.h"
 
 namespace pux {
 

@@ -2,7 +2,7 @@
 #pragma once
 #include <immintrin.h>
 
-#include "qor/integers.h"
+#include "support/integers.h"
 
 #define AES_INSTRUCTIONS __attribute__((target("aes")))
 

@@ -1,6 +1,7 @@
 // How the library's own parts add chunks to a stream.
 #pragma once
 #include "qor/kiv_engines.h"
+#include "support/integers.h"
 
 constexpr int block_alignment = 128;  // of streams, their chunks and the chunks' data
 

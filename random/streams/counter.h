@@ -13,6 +13,7 @@
 #include <iterator>
 
 #include "qor/kiv_types.h"
+#include "support/integers.h"
 
 using u128 = unsigned __int128;
 

@@ -1,6 +1,7 @@
 // The built-in generator families in registry order.
 #pragma once
 #include "qor/kiv_engines.h"
+#include "support/integers.h"
 
 // engine, state_bytes, seed_words, zero_possible, word_bytes, word_bits, members
 #define KIV_ENGINES(X)                              \

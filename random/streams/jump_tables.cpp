@@ -3,7 +3,7 @@
 #include <bitset>
 #include <cstdio>
 
-#include "qor/integers.h"
+#include "support/integers.h"
 
 namespace {
 constexpr int max_degree = 19968;

@@ -10,6 +10,7 @@
 #include <cmath>
 
 #include "qor/kiv_types.h"
+#include "support/integers.h"
 
 // Raw words inside arrays of floats and doubles. Write the type out: `auto` and template arguments drop the attribute.
 using u32a = u32 __attribute__((may_alias));

@@ -1,5 +1,6 @@
 // Modular powers, by repeated squaring.
 #include "qor/kiv_engines.h"
+#include "support/integers.h"
 
 template <class T, class Multiply> static T power(T a, u64 n, Multiply multiply) {
   T result = 1;

@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "qor/kiv_engines.h"
+#include "support/integers.h"
 
 // The operations that look alike for every State with a `state_vector` and an `idx`. A work state's words lie in a
 // ring, of which `idx` marks the oldest.

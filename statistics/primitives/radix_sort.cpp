@@ -7,6 +7,7 @@
 #include <type_traits>
 
 #include "qor/ss_primitives.h"
+#include "support/integers.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #pragma once
 #include <algorithm>
 
-#include "qor/integers.h"
+#include "support/integers.h"
 
 // A value and the lowest and the highest rank that it may have among all, counted from 1.
 template <class T> struct Ranked {

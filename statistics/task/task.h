@@ -2,6 +2,7 @@
 #pragma once
 #include "qor/ss_entries.h"
 #include "qor/ss_primitives.h"
+#include "support/integers.h"
 
 // Calls M(P, T) for each precision T and its letter P in the names.
 #define SS_PRECISIONS(M) M(s, float) M(d, double)

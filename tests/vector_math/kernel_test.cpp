@@ -8,6 +8,7 @@
 
 #include "qor/pux_functions.h"
 #include "qor/pux_service.h"
+#include "support/integers.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "qor/pux_types.h"
+#include "support/integers.h"
 
 namespace {
 

@@ -13,6 +13,7 @@
 #include <string>
 
 #include "qor/pux_service.h"
+#include "support/integers.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "qor/pux_service.h"
+#include "support/integers.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qor/pux_functions.h"
+#include "support/integers.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "qor/pux_service.h"
+#include "support/integers.h"
 
 // What the vector-math side keeps for each thread.
 struct PuxThreadState {

@@ -39,7 +39,7 @@ template <class T> Row<T> tangent(int j, int steps) {
 
 int main() {
   Real::set_default_prec(1400);
-  std::printf("#include \"qor/integers.h\"\n");
+  std::printf("#include \"support/integers.h\"\n");
   std::printf("template <class Word> constexpr Word _VAPI_COMMON_DATA_NAME[sizeof(Word) == 4 ? 256 : 2048][4] = {};\n");
   bits_of_two_over_pi(32, 256, 56);
   bits_of_two_over_pi(64, 2048, 885);

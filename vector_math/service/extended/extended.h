@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstring>
 
-#include "qor/integers.h"
+#include "support/integers.h"
 #include "qor/pux_extended.h"
 #include "vector_math/constants.h"
 
