@@ -53,12 +53,12 @@ PUX_UNARY(dAtan, L9EPnnn, AtanEP)
 PUX_RECORD(d, Atan, L9LAynn, L9HAynn, L9EPnnn, 6.56, 12.206, 4.927)
 
 PUX_BINARY(dAtan2, L9LAynn, DAtan2LA)
-PUX_BINARY(dAtan2, L9HAynn, FlushSafe<DAtan2HA>)
+PUX_BINARY(dAtan2, L9HAynn, SafeAtan2<DAtan2HA>)
 PUX_BINARY(dAtan2, L9EPnnn, DAtan2EP)
 PUX_RECORD(d, Atan2, L9LAynn, L9HAynn, L9EPnnn, 9.2, 17.9, 7.6)
 
 // arg z
 PUX_UNARY(zArg, L9LAynn, OfParts<DAtan2LA>)
-PUX_UNARY(zArg, L9HAynn, OfParts<FlushSafe<DAtan2HA>>)
+PUX_UNARY(zArg, L9HAynn, SafeArg<DAtan2HA>)
 PUX_UNARY(zArg, L9EPnnn, OfParts<DAtan2EP>)
 PUX_RECORD(z, Arg, L9LAynn, L9HAynn, L9EPnnn, 9.2, 17.9, 7.6)

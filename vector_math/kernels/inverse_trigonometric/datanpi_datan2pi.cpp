@@ -99,10 +99,10 @@ using AtanpiLA = AtanpiFrom<double, low_accuracy>;
 using AtanpiEP = AtanpiFrom<double, enhanced_performance>;
 
 // Largest error found: 3.5 ulp at (-0x1.a2a21d3950496p+266, 0x1.a8c38447631cp+266).
-using Atan2piLA = FlushSafe<FragileAtan2pi<low_accuracy>>;
+using Atan2piLA = SafeAtan2<FragileAtan2pi<low_accuracy>>;
 
 // Largest relative error found: 2.5e-9 at (0x1.2a626d7b4bep-1, 0x1.e67e78e817cdp+1).
-using Atan2piEP = FlushSafe<FragileAtan2pi<enhanced_performance>>;
+using Atan2piEP = SafeAtan2<FragileAtan2pi<enhanced_performance>>;
 
 }  // namespace
 

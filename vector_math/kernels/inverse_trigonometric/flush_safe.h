@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "vector_math/kernel.h"
+#include "vector_math/kernels/complex_arithmetic/of_parts.h"
 #include "vector_math/scalar.h"
 
 inline namespace inverse_trigonometric {
@@ -53,5 +54,18 @@ template <class F> struct FlushSafe : F {
     return y;
   }
 };
+
+// Only calls that flush take the guarded form of a function. It has the same results in the others, but is slow on tiny
+// numbers.
+template <class Plain, class Guarded> struct GuardedIfFlushing : Guarded {
+  static constexpr bool has_shortcut = true;
+  template <template <class> class Array, class... T> bool shortcut(int n, Array<T>... arrays) const {
+    if (FpEnvironment::mode_flushes()) return false;
+    Kernel<Plain, Array>::run(n, {}, arrays...);
+    return true;
+  }
+};
+template <class F> using SafeAtan2 = GuardedIfFlushing<F, FlushSafe<F>>;
+template <class F> using SafeArg = GuardedIfFlushing<OfParts<F>, OfParts<FlushSafe<F>>>;
 
 }  // namespace inverse_trigonometric

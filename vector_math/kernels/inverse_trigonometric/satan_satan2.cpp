@@ -37,12 +37,12 @@ PUX_UNARY(sAtan, L9EPnnn, AtanEP)
 PUX_RECORD(s, Atan, L9LAynn, L9HAynn, L9EPnnn, 1.688, 4.666, 1.289)
 
 PUX_BINARY(sAtan2, L9LAynn, SAtan2LA)
-PUX_BINARY(sAtan2, L9HAynn, FlushSafe<SAtan2HA>)
+PUX_BINARY(sAtan2, L9HAynn, SafeAtan2<SAtan2HA>)
 PUX_BINARY(sAtan2, L9EPnnn, SAtan2EP)
 PUX_RECORD(s, Atan2, L9LAynn, L9HAynn, L9EPnnn, 2.790, 6.432, 2.523)
 
 // arg z
 PUX_UNARY(cArg, L9LAynn, OfParts<SAtan2LA>)
-PUX_UNARY(cArg, L9HAynn, OfParts<FlushSafe<SAtan2HA>>)
+PUX_UNARY(cArg, L9HAynn, SafeArg<SAtan2HA>)
 PUX_UNARY(cArg, L9EPnnn, OfParts<SAtan2EP>)
 PUX_RECORD(c, Arg, L9LAynn, L9HAynn, L9EPnnn, 2.790, 6.432, 2.523)
