@@ -17,10 +17,18 @@ namespace {
 template <i64 quotient_bits, class V, class T> MaskOf<V> rare_lanes(V a, V b, T least_b, T largest_b) {
   Mask<T> b_exponent = Mask<T>(b) & Mask<T>(all(std::numeric_limits<T>::infinity()));
   Mask<T> too_far_apart = Mask<T>(abs(a)) - b_exponent >= quotient_bits << Format<T>::fraction_bits;
-  return outside(b, least_b, largest_b) | too_far_apart;
+  return not_between(abs(b), least_b, largest_b) | too_far_apart;
 }
 I8 rare_lanes(F8 a, F8 b) { return rare_lanes<12>(a, b, 0x1p-103f, 0x1.fffffep+115f); }
 L4 rare_lanes(D4 a, D4 b) { return rare_lanes<26>(a, b, 0x1p-972, 0x1.fffffffffffffp+997); }
+
+// Rare floats whose exponents differ by less than 52 take the same steps as doubles. The other lanes compute 0/1, which
+// raises no flag.
+template <D4 steps(D4, D4)> I8 as_doubles(F8 a, F8 b, F8& y) {
+  I8 still_rare = rare_lanes<52>(a, b, 0x1p-103f, 0x1.fffffep+75f), live = rare_lanes(a, b) & ~still_rare;
+  y = via_double(steps, only(live, a), live ? b : all(1.0f));
+  return still_rare;
+}
 
 // |x| as m 2^e times the least subnormal number. Its pattern is the sum of m and e, e in the place of the exponent.
 struct ScaledInteger {
@@ -71,11 +79,20 @@ template <class T> struct Remainder : Binary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsRemainder" : "vdRemainder";
   using V = Register<T>;
 
+  // In either precision.
+  template <class W> static W from_quotient(W a, W b) {
+    W size = abs(b), r = fma(-rounded<to_nearest | silently>(a / b), b, a);
+    r -= with_sign(abs(r) > 0.5f * size ? size : W{}, r);  // the division may have rounded the quotient to a tie
+    return r == 0 ? W(sign_bit(a)) : r;
+  }
+
   Mask<T> lanes(V a, V b, V& y) const {
-    V size = abs(b), r = fma(-rounded<to_nearest | silently>(a / b), b, a);
-    r -= with_sign(abs(r) > T(0.5) * size ? size : V{}, r);  // the division may have rounded the quotient to a tie
-    y = r == 0 ? V(sign_bit(a)) : r;
+    y = from_quotient(a, b);
     return rare_lanes(a, b);
+  }
+  static constexpr bool has_slow_lanes = sizeof(T) == 4;
+  Mask<T> slow_lanes(V a, V b, V& y) const requires has_slow_lanes {
+    return as_doubles<from_quotient<D4>>(a, b, y);
   }
 
   int rare(T a, T b, T& y) const {
@@ -103,10 +120,19 @@ template <class T> struct Fmod : Binary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsFmod" : "vdFmod";
   using V = Register<T>;
 
+  // In either precision.
+  template <class W> static W from_quotient(W a, W b) {
+    W size = abs(b), r = fma(-rounded<toward_zero>(abs(a) / size), size, abs(a));
+    return with_sign(r + only(r < 0, size), a);  // the division may have rounded the quotient up to an integer
+  }
+
   Mask<T> lanes(V a, V b, V& y) const {
-    V size = abs(b), r = fma(-rounded<toward_zero>(abs(a) / size), size, abs(a));
-    y = with_sign(r + only(r < 0, size), a);  // the division may have rounded the quotient up to an integer
+    y = from_quotient(a, b);
     return rare_lanes(a, b);
+  }
+  static constexpr bool has_slow_lanes = sizeof(T) == 4;
+  Mask<T> slow_lanes(V a, V b, V& y) const requires has_slow_lanes {
+    return as_doubles<from_quotient<D4>>(a, b, y);
   }
 
   int rare(T a, T b, T& y) const {
