@@ -228,7 +228,15 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
 
   static constexpr bool dense = std::is_same_v<Array<float>, Dense<float>>;
 
+  // Strided arrays often advance by one element, or hold one number for all. Where the lanes do everything, to gather
+  // and to scatter elements one by one would take longer than the maths.
+  static constexpr bool minds_steps = !dense && lanes_do_all;
+
   template <class T> static Register<T> load(Array<const T> array, i64 i, int live = width) {
+    if constexpr (minds_steps) {
+      if (live == width && array.step == 1) return Lanes<T>::load(&array[i]);
+      if (live == width && array.step == 0) return Lanes<T>::gather([&](int) -> const T& { return *array.base; });
+    }
     if constexpr (dense)
       if (live == width) return Lanes<T>::load(&array[i]);
     if constexpr (dense && std::is_arithmetic_v<T>)
@@ -245,6 +253,8 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   }
 
   template <class T> static void store(Array<T> array, i64 i, Register<T> v, int live = width) {
+    if constexpr (minds_steps)
+      if (live == width && array.step == 1) return Lanes<T>::store(&array[i], v);
     if constexpr (dense)
       if (live == width) return Lanes<T>::store(&array[i], v);
     if constexpr (dense && std::is_arithmetic_v<T>) {
