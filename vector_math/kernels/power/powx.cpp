@@ -16,6 +16,18 @@ template <class T, Slot slot> struct Powx : WithScalar<T> {
 
   // Both precisions compute in double, and neither reports an overflow.
   static T power(double x, double y) { return T(scalar_power(x, y).sum_scaled()); }
+  static constexpr bool has_slow_lanes = true;
+  Mask<T> slow_lanes(Register<T> x, Register<T>& result) const {
+    auto powers = [&](D4 x, D4& y) { return powers_of_negatives<product_of_halves<D4>>(x, all(double(b)), y); };
+    if constexpr (sizeof(T) == 8) {
+      return powers(x, result);
+    } else {
+      D4 low, high;
+      L4 rare_low = powers(lower(x), low), rare_high = powers(upper(x), high);
+      result = narrowed(low, high);
+      return low_words(rare_low, rare_high);
+    }
+  }
   int rare(T x, T& result) const {
     int status = by_rules_of_pow(x, b, power).store(result);
     return status == PUX_STATUS_OVERFLOW ? PUX_STATUS_OK : status;

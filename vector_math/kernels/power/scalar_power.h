@@ -1,4 +1,5 @@
-// Powers of single elements, for those that the vector paths leave: x^y = 2^(y log2 x), in two-part arithmetic.
+// Powers of the elements that the usual vector paths leave: x^y = 2^(y log2 x), in two-part arithmetic. The steps serve
+// single numbers T and registers V alike.
 #pragma once
 #include <cmath>
 #include <limits>
@@ -20,15 +21,31 @@ template <class T> constexpr T short_log2_e = T(sizeof(T) == 4 ? 0x1.71p+0 : 0x1
 constexpr double exp2_series[] = {0x1.5d87fe78a6731p-10, 0x1.3b2ab6fba4e77p-7, 0x1.c6b08d704a0bfp-5,
                                   0x1.ebfbdff82c58ep-3, ln2<double>};
 
+// A number's pattern, or those of a register's lanes, as signed integers.
+inline i32 integers(float x) { return i32(pattern(x)); }
+inline i64 integers(double x) { return i64(pattern(x)); }
+inline I8 integers(F8 x) { return I8(x); }
+inline L4 integers(D4 x) { return L4(x); }
+
 // One of three reductions. The `bits` bits of a number's fraction that follow the first `skip`, rounded, pick a row: a
 // short reciprocal, and the head and the rest of -log2 of that.
 template <class T> struct ReductionStage {
   const T (*table)[3];
   int skip, bits;
 
-  int row_of(T v) const {
-    auto leading = pattern(v) >> (Format<T>::fraction_bits - 1 - skip - bits);
-    return int((leading & ((2 << bits) - 1)) + 1) >> 1;
+  template <class V> auto row_of(V v) const {
+    auto leading = integers(v) >> (Format<T>::fraction_bits - 1 - skip - bits);
+    return ((leading & ((2 << bits) - 1)) + 1) >> 1;
+  }
+
+  template <class V> struct Row { V reciprocal, log_head, log_rest; };
+  template <class V> Row<V> row_for(V v) const {
+    auto row = row_of(v);
+    if constexpr (std::is_arithmetic_v<V>) {
+      return {table[row][0], table[row][1], table[row][2]};
+    } else {
+      return {pick(table[0], 3 * row), pick(table[0] + 1, 3 * row), pick(table[0] + 2, 3 * row)};
+    }
   }
 };
 
@@ -54,21 +71,21 @@ template <> struct ScalarPowerConstants<double> {
                                            0x1.ebfbdff82c58fp-3, ln2<double>};
 };
 
-// log2 x for a positive finite x.
-template <class T> Pair<T> scalar_log2(T x) {
+// log2(m 2^exponent) for m from 1 to 2.
+template <class V> Pair<V> log2_in_stages(V m, V exponent) {
+  using T = ElementOf<V>;
   using C = ScalarPowerConstants<T>;
-  auto [m, exponent] = decompose(x);
   // From the middle of its table on, the first stage leaves an octave to the exponent.
-  bool upper_half = C::stages[0].row_of(m) >= 1 << (C::stages[0].bits - 1);
+  auto upper_half = C::stages[0].row_of(m) >= 1 << (C::stages[0].bits - 1);
 
   // product = m reciprocals, and log2 x = (exponent - log2 reciprocals) + log2(product/c).
-  T product = m, reciprocals = 1, sum = T(exponent + upper_half), lost = 0, rests[3];
+  V product = m, reciprocals = V{} + 1, sum = upper_half ? exponent + 1 : exponent, lost = {}, rests[3];
 #pragma GCC unroll 3
   for (int s = 0; s < 3; ++s) {
-    auto [reciprocal, log_head, log_rest] = C::stages[s].table[C::stages[s].row_of(product)];
+    auto [reciprocal, log_head, log_rest] = C::stages[s].row_for(product);
     product *= reciprocal;
     reciprocals *= reciprocal;  // exactly
-    Pair<T> next = fast_two_sum(sum, log_head);
+    Pair<V> next = fast_two_sum(sum, log_head);
     sum = next.head;
     lost += next.rest;
     rests[s] = log_rest;
@@ -76,7 +93,7 @@ template <class T> Pair<T> scalar_log2(T x) {
   lost = ((lost + rests[0]) + rests[1]) + rests[2];
 
   // m reciprocals = c + r, and log2(1 + r/c) = r + r series(r).
-  T r_head = product - short_log2_e<T>, r_rest = fma(reciprocals, m, -product), r = r_head + r_rest;
+  V r_head = product - short_log2_e<T>, r_rest = fma(reciprocals, m, -product), r = r_head + r_rest;
   auto [linear, linear_lost] = fast_two_sum(sum, r_head);
   auto [head, head_lost] = fast_two_sum(linear, r * polynomial(r, C::log2_series));
   auto [log, log_lost] = fast_two_sum(head, lost + (linear_lost + r_rest));
@@ -84,16 +101,39 @@ template <class T> Pair<T> scalar_log2(T x) {
 }
 
 // The product of y and a logarithm, from the halves of both. Its head is the exact product of the upper halves.
-template <class T> Pair<T> product_of_halves(T y, Pair<T> log) {
-  Pair<T> a = veltkamp_split(log.head), b = veltkamp_split(y);
+template <class V> Pair<V> product_of_halves(V y, Pair<V> log) {
+  Pair<V> a = veltkamp_split(log.head), b = veltkamp_split(y);
   return {a.head * b.head, y * log.rest + fma(b.rest, a.head, fma(b.head, a.rest, b.rest * a.rest))};
 }
 
 // The same with the cross terms in the head, which gives a power other last bits.
-template <class T> Pair<T> normalized_product(T y, Pair<T> log) {
-  Pair<T> a = veltkamp_split(log.head), b = veltkamp_split(y);
+template <class V> Pair<V> normalized_product(V y, Pair<V> log) {
+  Pair<V> a = veltkamp_split(log.head), b = veltkamp_split(y);
   auto [head, lost] = fast_two_sum(a.head * b.head, fma(a.rest, b.head, a.head * b.rest));
   return {head, y * log.rest + fma(b.rest, a.rest, lost)};
+}
+
+// 2^(z + z_rest) = (head + rest) 2^k, for the k whole octaves of `steps`.
+template <class V> struct PowerInSteps {
+  V head, rest;
+  decltype(integers(V())) steps;
+};
+template <class V> PowerInSteps<V> exp2_in_steps(V z, V z_rest) {
+  using T = ElementOf<V>;
+  using C = ScalarPowerConstants<T>;
+  // z + z_rest = steps/128 + f, and 2^(steps/128 + f) = 2^(steps/128) (1 + f series(f)).
+  V shifted = z + to_128ths<T>, f = z_rest + (z - (shifted - to_128ths<T>));
+  auto steps = integers(shifted) - integers(to_128ths<T>);
+  auto row_of_powers = [&] {
+    if constexpr (std::is_arithmetic_v<V>) {
+      return Pair<V>{C::exp2_128[steps & 127][0], C::exp2_128[steps & 127][1]};
+    } else {
+      return rows(C::exp2_128, steps & 127);
+    }
+  };
+  auto [power, power_rest] = row_of_powers();
+  auto [head, rest] = fast_two_sum(power, power * (f * polynomial(f, C::exp2_series)) + power_rest);
+  return {head, rest, steps};
 }
 
 // (head + rest) 2^exponent. The rest is what the head lost when it was rounded.
@@ -121,8 +161,8 @@ template <class T> struct UnscaledPower {
 
 // x^y for finite numbers: x positive and not 1, y not 0.
 template <class T, Pair<T> product(T y, Pair<T> log) = product_of_halves> UnscaledPower<T> scalar_power(T x, T y) {
-  using C = ScalarPowerConstants<T>;
-  Pair<T> log = scalar_log2(x);
+  auto [m, exponent] = decompose(x);
+  Pair<T> log = log2_in_stages(m, T(exponent));
 
   // From |y log2 x| = 2^11 on the power is out of range, and below 2^-60 it's 1.
   constexpr int far_out = 5000;
@@ -130,13 +170,9 @@ template <class T, Pair<T> product(T y, Pair<T> log) = product_of_halves> Unscal
   if (product_exponent >= 11) return {1, 0, std::signbit(log.head) == std::signbit(y) ? far_out : -far_out};
   if (product_exponent < -61) return {1, 0, 0};
 
-  // y log2 x = N/128 + f, and 2^(N/128 + f) = 2^(N/128) (1 + f series(f)).
   auto [z, z_rest] = product(y, log);
-  T grid_point = (z + to_128ths<T>)-to_128ths<T>, f = z_rest + (z - grid_point);
-  int steps = int(grid_point * 128);
-  auto [power, power_rest] = C::exp2_128[steps & 127];
-  auto [head, rest] = fast_two_sum(power, power * (f * polynomial(f, C::exp2_series)) + power_rest);
-  return {head, rest, steps >> 7};
+  auto [head, rest, steps] = exp2_in_steps(z, z_rest);
+  return {head, rest, int(steps >> 7)};
 }
 
 }  // namespace power
