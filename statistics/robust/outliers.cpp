@@ -83,12 +83,12 @@ template <class T> class Bacon {
   const Observations<T> x_;
   const Parameters<T> parameters_;
   const SSServices* const services_;
-  T* const weights_;  // the results, and meanwhile distances
+  T* const weights_;  // the results: those of the subset's members, and 0 for the others
 
   const i64 n_ = x_.weights ? x_.n - std::count(x_.weights, x_.weights + x_.n, T(0)) : x_.n;  // those that count
   const i64 first_size_ = std::min(first_size_factor * x_.p, n_);
   const Threads threads_ = distance_threads(x_, services_);
-  T *rooms_, *centre_, *matrix_;
+  T *rooms_, *distances_, *centre_, *matrix_;
   Candidate<T>* list_;
   const Workspace workspace_;
   i64 size_ = first_size_;  // of the subset
@@ -103,7 +103,7 @@ template <class T> class Bacon {
   // Of all observations, by the mean and covariance estimated last.
   i32 find_mahalanobis_distances() {
     if (const i32 status = invert_covariance(x_.p, matrix_)) return status;
-    find_distances<T>(x_, {centre_, matrix_}, threads_, rooms_, weights_);
+    find_distances<T>(x_, {centre_, matrix_}, threads_, rooms_, distances_);
     return SS_OK;
   }
 
@@ -116,7 +116,7 @@ template <class T> class Bacon {
       if (is_finite) return find_mahalanobis_distances();
     }
     if (const i32 status = find_medians(x_, centre_, services_)) return status;
-    find_euclidean_distances(x_, centre_, weights_);
+    find_euclidean_distances(x_, centre_, distances_);
     return SS_OK;
   }
 
@@ -133,9 +133,9 @@ template <class T> class Bacon {
     T next = none;
     i64 ties = 0;
     for (i64 j = 0; j < x_.n; ++j) {
-      const bool is_tie = weights_[j] <= list_[0].distance;
+      const bool is_tie = distances_[j] <= list_[0].distance;
       ties += is_tie;
-      if (!is_tie) next = std::min(next, weights_[j]);
+      if (!is_tie) next = std::min(next, distances_[j]);
     }
     return 2 * ties < n_ ? next : none;
   }
@@ -144,14 +144,13 @@ template <class T> class Bacon {
   i32 choose_first() {
     if (const i32 status = find_first_distances()) return status;
     for (i64 j = 0; j < x_.n; ++j) {
-      weights_[j] = weight(j) == 0 ? std::numeric_limits<T>::infinity() : infinite_if_nan(weights_[j]);
+      distances_[j] = weight(j) == 0 ? std::numeric_limits<T>::infinity() : infinite_if_nan(distances_[j]);
     }
-    list_nearest(weights_, x_.n, list_, first_size_);
+    list_nearest(distances_, x_.n, list_, first_size_);
     if (const T next = distance_behind_ties(); std::isfinite(next)) {
       size_ = choose([=](Register<T> distance) { return distance <= next; });
       return SS_OK;
     }
-    std::fill_n(weights_, x_.n, T(0));
     for (i64 k = 0; k < first_size_; ++k) weights_[list_[k].observation] = weight(list_[k].observation);
     return SS_OK;
   }
@@ -161,7 +160,7 @@ template <class T> class Bacon {
     i64 size = 0;
     for_elements<T>(x_.n, [&](auto at) {
       const Register<T> weight = x_.weights ? at.load(x_.weights) : all(T(1));
-      const auto is_member = is_near(at.load(weights_)) & (weight != 0);
+      const auto is_member = is_near(at.load(distances_)) & (weight != 0);
       at.store(weights_, is_member ? weight : Register<T>{});
       size += std::popcount(bits(is_member) & ((1u << at.live) - 1));
     });
@@ -174,7 +173,7 @@ template <class T> class Bacon {
         parameters_(task),
         services_(services),
         weights_(task.outlier_weights),
-        workspace_(Array(rooms_, threads_.count() * good_room<T>(x_.p)), Array(centre_, x_.p),
+        workspace_(Array(rooms_, threads_.count() * good_room<T>(x_.p)), Array(distances_, x_.n), Array(centre_, x_.p),
                    Array(matrix_, x_.p * x_.p), Array(list_, first_size_)) {}
 
   i32 find() {
