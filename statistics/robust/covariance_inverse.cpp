@@ -14,8 +14,8 @@ namespace {
 // A variance up to this counts as none: a thousand steps of the subnormal numbers.
 template <class T> constexpr T tiny = 1000 * std::numeric_limits<T>::denorm_min();
 
-// A matrix is nearly singular if an eigenvalue is at most this, a few roundings of 1. It then gets a ridge: its
-// diagonal grows by a share of the next eigenvalue.
+// A matrix is nearly singular if an eigenvalue is at most this, a few roundings of 1, in units that bring its variances
+// near 1. It then gets a ridge: in these units, all variances grow by a share of the next eigenvalue.
 template <class T> constexpr T least_eigenvalue = sizeof(T) == 4 ? T(1e-6f) : T(1e-15);
 template <class T> constexpr T ridge_share = T(0.01);
 
@@ -27,22 +27,30 @@ template <class T> i32 test_rank(i64 p, T* matrix) {
     return SS_OK;
   }
   const i64 work_length = 3 * p;  // what syev asks for
-  T *eigenvalues, *diagonal, *work;
-  const Workspace workspace(Array(eigenvalues, p), Array(diagonal, p), Array(work, work_length));
+  T *units, *scaled, *eigenvalues, *work;
+  const Workspace workspace(Array(units, p), Array(scaled, p * p), Array(eigenvalues, p), Array(work, work_length));
   if (!workspace) return SS_ERR_NO_MEMORY;
-  for (i64 i = 0; i < p; ++i) diagonal[i] = matrix[i * (p + 1)];
-  i64 info = 0;
-  by_precision<T>(qor_lapack_ssyev, qor_lapack_dsyev)("N", "U", &p, matrix, &p, eigenvalues, work, &work_length, &info);
-  if (info != 0) return SS_ERR_EIGEN_RANK;
+  for (i64 i = 0; i < p; ++i) units[i] = std::sqrt(scale_to_one(matrix[i * (p + 1)]));
+  auto scale = [=] {
+    for_lower_triangle(
+        p, [=](i64 i, i64 k) { scaled[i * p + k] = scaled[k * p + i] = matrix[k * p + i] * (units[i] * units[k]); });
+  };
 
-  const bool is_singular = eigenvalues[0] <= least_eigenvalue<T>;
-  T ridge = 0;
-  if (is_singular) {
-    const T* const next = std::find_if(eigenvalues + 1, eigenvalues + p, [](T value) { return value >= tiny<T>; });
-    if (next != eigenvalues + p) ridge = ridge_share<T> * *next;
+  scale();
+  i64 info = 0;
+  by_precision<T>(qor_lapack_ssyev, qor_lapack_dsyev)("N", "U", &p, scaled, &p, eigenvalues, work, &work_length, &info);
+  if (info != 0) return SS_ERR_EIGEN_RANK;
+  if (eigenvalues[0] <= least_eigenvalue<T>) {
+    const T* const next = std::upper_bound(eigenvalues + 1, eigenvalues + p, least_eigenvalue<T>);
+    if (next == eigenvalues + p) return SS_ERR_COVARIANCE_RANK;
+    for (i64 i = 0; i < p; ++i) matrix[i * (p + 1)] += ridge_share<T> * *next / (units[i] * units[i]);
   }
-  for (i64 i = 0; i < p; ++i) matrix[i * (p + 1)] = diagonal[i] + ridge;
-  return is_singular && ridge == 0 ? SS_ERR_COVARIANCE_RANK : SS_OK;
+
+  // Rounding may still keep it from having a factor. Then each variance grows by a share of itself.
+  scale();
+  by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("L", &p, scaled, &p, &info);
+  for (i64 i = 0; i < p && info != 0; ++i) matrix[i * (p + 1)] *= 1 + ridge_share<T>;
+  return SS_OK;
 }
 
 // The inverse of [a b; b d] is [d -b; -b a] / (a d - b^2).

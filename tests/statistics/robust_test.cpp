@@ -119,6 +119,16 @@ TYPED_TEST(Robust, RankTestMendsOrRefuses) {
   EXPECT_EQ(this->test_rank(2, one), SS_OK);
   EXPECT_NEAR(one[0], 1.02, 1e-6);
   EXPECT_NEAR(one[3], 1.02, 1e-6);
+  const T unit = T(0x1p-20);
+  T in_units[] = {unit * unit, unit, unit, 1}, small[] = {unit * unit, 0, 0, unit * unit};
+  EXPECT_EQ(this->test_rank(2, in_units), SS_OK);
+  EXPECT_EQ(in_units[0], one[0] * unit * unit);
+  EXPECT_EQ(in_units[3], one[3]);
+  EXPECT_EQ(this->test_rank(2, small), SS_OK);
+  EXPECT_EQ(small[0], unit * unit);
+  std::vector<T> fourfold(16, T(1));  // three eigenvalues are 0
+  EXPECT_EQ(this->test_rank(4, fourfold.data()), SS_OK);
+  EXPECT_EQ(this->invert(4, fourfold.data()), SS_OK);
   EXPECT_EQ(this->test_rank(2, zero), SS_ERR_COVARIANCE_RANK);
   EXPECT_EQ(this->test_rank(1, &negative), SS_ERR_COVARIANCE_RANK);
   EXPECT_EQ(this->test_rank(1, &nothing), SS_OK);
