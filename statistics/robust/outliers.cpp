@@ -7,8 +7,8 @@
 
 #include "qor/ss_primitives.h"
 #include "statistics/registers.h"
+#include "statistics/robust/constant_variables.h"
 #include "statistics/robust/mahalanobis.h"
-#include "statistics/robust/requests.h"
 #include "statistics/task/checks.h"
 #include "statistics/workspace.h"
 
@@ -89,20 +89,24 @@ template <class T> class Bacon {
   const i64 first_size_ = std::min(first_size_factor * x_.p, n_);
   const Threads threads_ = distance_threads(x_, services_);
   T *rooms_, *distances_, *centre_, *matrix_;
+  bool *is_constant_, *has_varied_;  // each variable, among the members: now, and in the search so far
   Candidate<T>* list_;
   const Workspace workspace_;
-  i64 size_ = first_size_;  // of the subset
+  i64 size_ = 0;  // of the subset
 
   T weight(i64 i) const { return x_.weights ? x_.weights[i] : T(1); }
 
   // The mean and covariance of the observations under these weights.
   i32 estimate(const T* weights) {
-    return find_covariance<T>(x_.with_weights(weights), SS_METHOD_ONE_PASS, centre_, matrix_, nullptr, services_);
+    const Observations<T> x = x_.with_weights(weights);
+    const i32 status = find_covariance<T>(x, SS_METHOD_ONE_PASS, centre_, matrix_, nullptr, services_);
+    if (status == SS_OK) find_constants(x, is_constant_, centre_, matrix_);
+    return status;
   }
 
   // Of all observations, by the mean and covariance estimated last.
   i32 find_mahalanobis_distances() {
-    if (const i32 status = invert_covariance(x_.p, matrix_)) return status;
+    if (const i32 status = invert_covariance(x_.p, is_constant_, matrix_)) return status;
     find_distances<T>(x_, {centre_, matrix_}, threads_, rooms_, distances_);
     return SS_OK;
   }
@@ -120,67 +124,61 @@ template <class T> class Bacon {
     return SS_OK;
   }
 
-  // In rounded data the nearest observations may all be the same. They have no spread, and a subset of them could never
-  // grow: it takes in those at the next distance too. Infinity if they differ, or if their like are the majority, so
-  // that the next may be outliers.
-  T distance_behind_ties() const {
-    constexpr T none = std::numeric_limits<T>::infinity();
-    for (i64 k = 1; k < first_size_; ++k) {
-      for (i64 i = 0; i < x_.p; ++i) {
-        if (x_(i, list_[k].observation) != x_(i, list_[0].observation)) return none;
-      }
-    }
-    T next = none;
-    i64 ties = 0;
-    for (i64 j = 0; j < x_.n; ++j) {
-      const bool is_tie = distances_[j] <= list_[0].distance;
-      ties += is_tie;
-      if (!is_tie) next = std::min(next, distances_[j]);
-    }
-    return 2 * ties < n_ ? next : none;
-  }
-
-  // The first subset: the nearest observations that have weight.
-  i32 choose_first() {
-    if (const i32 status = find_first_distances()) return status;
-    for (i64 j = 0; j < x_.n; ++j) {
-      distances_[j] = weight(j) == 0 ? std::numeric_limits<T>::infinity() : infinite_if_nan(distances_[j]);
-    }
-    list_nearest(distances_, x_.n, list_, first_size_);
-    if (const T next = distance_behind_ties(); std::isfinite(next)) {
-      size_ = choose([=](Register<T> distance) { return distance <= next; });
-      return SS_OK;
-    }
-    for (i64 k = 0; k < first_size_; ++k) weights_[list_[k].observation] = weight(list_[k].observation);
-    return SS_OK;
-  }
-
-  // Makes members of all that are near enough, and returns how many that are.
-  template <class IsNear> i64 choose(IsNear is_near) {
-    i64 size = 0;
+  // Makes members of all that have weight and are near enough.
+  template <class IsNear> void choose(IsNear is_near) {
+    size_ = 0;
     for_elements<T>(x_.n, [&](auto at) {
       const Register<T> weight = x_.weights ? at.load(x_.weights) : all(T(1));
       const auto is_member = is_near(at.load(distances_)) & (weight != 0);
       at.store(weights_, is_member ? weight : Register<T>{});
-      size += std::popcount(bits(is_member) & ((1u << at.live) - 1));
+      size_ += std::popcount(bits(is_member) & ((1u << at.live) - 1));
     });
-    return size;
+  }
+  void choose_up_to(T limit) {
+    choose([=](Register<T> distance) { return distance <= limit; });
   }
 
- public:
-  Bacon(const SSTask& task, const SSServices* services)
-      : x_(observations_of<T>(task, task.weights)),
-        parameters_(task),
-        services_(services),
-        weights_(task.outlier_weights),
-        workspace_(Array(rooms_, threads_.count() * good_room<T>(x_.p)), Array(distances_, x_.n), Array(centre_, x_.p),
-                   Array(matrix_, x_.p * x_.p), Array(list_, first_size_)) {}
+  // Makes members of the nearest observations: of first_size_ just as many, of more also those that are as near as the
+  // last one.
+  i32 choose_nearest(i64 size) {
+    if (size == first_size_) {
+      list_nearest(distances_, x_.n, list_, size);
+      std::fill_n(weights_, x_.n, T(0));
+      for (i64 k = 0; k < size; ++k) weights_[list_[k].observation] = weight(list_[k].observation);
+      size_ = size;
+      return SS_OK;
+    }
+    T* sorted;
+    const Workspace workspace(Array(sorted, x_.n));
+    if (!workspace) return SS_ERR_NO_MEMORY;
+    std::copy_n(distances_, x_.n, sorted);
+    choose_up_to(by_precision<T>(__kivsQSortSelect, __kivdQSortSelect)(x_.n, sorted, size - 1));
+    return SS_OK;
+  }
 
-  i32 find() {
-    if (!workspace_) return SS_ERR_NO_MEMORY;
-    std::fill_n(weights_, x_.n, T(0));
-    if (n_ <= x_.p) return SS_ERR_TOO_FEW_INLIERS;
-    if (const i32 status = choose_first()) return status;
+  // The first subset: the nearest observations. In rounded data these may all be the same, and a subset without spread
+  // could never grow: it takes in those at the next distance too.
+  i32 choose_first(i64 size) {
+    if (const i32 status = find_first_distances()) return status;
+    for (i64 j = 0; j < x_.n; ++j) {
+      distances_[j] = weight(j) == 0 ? std::numeric_limits<T>::infinity() : infinite_if_nan(distances_[j]);
+    }
+    if (const i32 status = choose_nearest(size)) return status;
+    const Observations<T> members = x_.with_weights(weights_);
+    if (!are_equal(members)) return SS_OK;
+    const T distance = distances_[next_weighted(members, 0)];
+    T next = std::numeric_limits<T>::infinity();
+    for (i64 j = 0; j < x_.n; ++j) {
+      if (distances_[j] > distance) next = std::min(next, distances_[j]);
+    }
+    if (std::isfinite(next)) choose_up_to(next);
+    return SS_OK;
+  }
+
+  // Lets a first subset of this size grow.
+  i32 search(i64 first_size) {
+    if (const i32 status = choose_first(first_size)) return status;
+    std::fill_n(has_varied_, x_.p, false);
 
     // A member's distance is below (c_hr + c_np) chi, where chi^2 is the chi-square quantile at 1 - alpha, and for a
     // subset of size r, with h = (n + p + 1) / 2:
@@ -196,11 +194,42 @@ template <class T> class Bacon {
     for (int iteration = 0; iteration < most_iterations; ++iteration) {
       if (const i32 status = estimate(weights_)) return status;
       if (const i32 status = find_mahalanobis_distances()) return status;
+      // A variable that has always been the same in all members tells nothing yet. In one where they come to agree, the
+      // others are outliers.
+      for (i64 i = 0; i < x_.p; ++i) {
+        if (is_constant_[i] && has_varied_[i]) put_others_beyond(x_, i, centre_[i], distances_);
+        has_varied_[i] |= !is_constant_[i];
+      }
       const T r = T(size_), c_hr = std::max((h - r) / (h + r), T(0)), limit = (c_hr + c_np) * chi;
-      size_ = choose([=](Register<T> distance) { return distance < limit; });
-      if (size_ >= n_ || !(std::abs(T(size_) - r) / r >= parameters_.least_change)) break;
+      choose([=](Register<T> distance) { return distance < limit; });
+      if (size_ == 0 || size_ >= n_ || !(std::abs(T(size_) - r) / r >= parameters_.least_change)) break;
     }
     return size_ + lacking > least_size_factor * x_.p ? SS_OK : SS_ERR_TOO_FEW_INLIERS;
+  }
+
+ public:
+  Bacon(const SSTask& task, const SSServices* services)
+      : x_(observations_of<T>(task, task.weights)),
+        parameters_(task),
+        services_(services),
+        weights_(task.outlier_weights),
+        workspace_(Array(rooms_, threads_.count() * good_room<T>(x_.p)), Array(distances_, x_.n), Array(centre_, x_.p),
+                   Array(matrix_, x_.p * x_.p), Array(is_constant_, x_.p), Array(has_varied_, x_.p),
+                   Array(list_, first_size_)) {}
+
+  // The first members may be neighbours that hardly differ, so that nobody else can join or their covariance has no
+  // inverse. Unless a search ends with a majority, the next one starts with twice as many, up to the nearest half.
+  i32 find() {
+    if (!workspace_) return SS_ERR_NO_MEMORY;
+    std::fill_n(weights_, x_.n, T(0));
+    if (n_ <= x_.p) return SS_ERR_TOO_FEW_INLIERS;
+    if (are_equal(x_)) return SS_ERR_COVARIANCE_RANK;
+    const i64 majority = (n_ + x_.p + 1) / 2;
+    for (i64 first_size = first_size_;; first_size = std::min(2 * std::max(first_size, size_), majority)) {
+      const i32 status = search(first_size);
+      const bool holds_majority = status == SS_OK && 2 * size_ > n_;
+      if (holds_majority || first_size >= majority || status == SS_ERR_NO_MEMORY) return status;
+    }
   }
 };
 

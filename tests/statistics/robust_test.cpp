@@ -364,6 +364,73 @@ TYPED_TEST(Robust, OutliersAmongWholeNumbers) {
   }
 }
 
+// Data as people note them down. The first twentieth of most are outliers, and few of the others may go with them.
+TYPED_TEST(Robust, OutliersAmongEverydayData) {
+  using T = TypeParam;
+  std::mt19937 engine(7);
+  std::normal_distribution<double> normal;
+  std::uniform_real_distribution<double> uniform;
+  auto shifted = [&](bool is_outlier) { return normal(engine) + (is_outlier ? 12 : 0); };
+  const struct {
+    const char* name;
+    i64 p, n;
+    std::function<void(bool is_outlier, double* values)> observe;
+  } cases[] = {
+      {"normal numbers and an age in whole years", 3, 30'000,
+       [&](bool is_outlier, double* v) {
+         v[0] = shifted(is_outlier);
+         v[1] = shifted(is_outlier);
+         v[2] = std::floor(20 + 60 * uniform(engine));
+       }},
+      {"a constant", 2, 30'000,
+       [&](bool is_outlier, double* v) {
+         v[0] = shifted(is_outlier);
+         v[1] = 273.15;
+       }},
+      {"a constant with outliers", 2, 60,
+       [&](bool is_outlier, double* v) {
+         v[0] = normal(engine);
+         v[1] = is_outlier ? 400 : 273.15;
+       }},
+      {"a count that is mostly 0", 1, 1000,
+       [&](bool is_outlier, double* v) { v[0] = is_outlier ? 50 : uniform(engine) < 0.1; }},
+      {"yes or no", 2, 1000,
+       [&](bool is_outlier, double* v) {
+         v[0] = shifted(is_outlier);
+         v[1] = uniform(engine) < 0.3;
+       }},
+      {"the same three times", 3, 1000, [&](bool is_outlier, double* v) { v[0] = v[1] = v[2] = shifted(is_outlier); }},
+  };
+  for (const auto& [name, p, n, observe] : cases) {
+    for (int start : {SS_BACON_INIT_MAHALANOBIS, SS_BACON_INIT_MEDIAN}) {
+      Data<T> task(p, n, start == SS_BACON_INIT_MEDIAN ? rows : columns);
+      const i64 outliers = n / 20;
+      for (i64 j = 0; j < n; ++j) {
+        double values[3];
+        observe(j < outliers, values);
+        for (i64 i = 0; i < p; ++i) task.x[task.place(i, j)] = T(values[i]);
+      }
+      const std::vector<T> weights = bacon(task, start);
+      EXPECT_EQ(std::count(weights.begin(), weights.begin() + outliers, 0), outliers) << name;
+      EXPECT_LT(std::count(weights.begin() + outliers, weights.end(), 0), n / 5) << name << ' ' << start;
+    }
+  }
+}
+
+// Of 170 students, to the half centimetre: how many have a hand span of 13, 13.5, and so on. The nearest to the median
+// are all the same.
+TYPED_TEST(Robust, MostHandSpansAreNoOutliers) {
+  const int counts[] = {2, 0, 1, 0, 1, 3, 5, 6, 14, 22, 20, 20, 15, 13, 12, 8, 6, 5, 7, 4, 6};
+  Data<TypeParam> spans(1, 170, rows);
+  spans.x.clear();
+  for (double span = 13; int count : counts) {
+    spans.x.insert(spans.x.end(), count, TypeParam(span));
+    span += 0.5;
+  }
+  const std::vector<TypeParam> weights = bacon(spans);
+  EXPECT_GT(std::count(weights.begin(), weights.end(), 1), 85);
+}
+
 // If those are most of all, any other is an outlier. A variance out of range gives no answer at all.
 TYPED_TEST(Robust, OutliersAreNotHiddenByTiesOrOverflow) {
   using T = TypeParam;
