@@ -5,10 +5,10 @@
 
 #include "qor/ss_primitives.h"
 #include "statistics/robust/biweight.h"
+#include "statistics/robust/constant_variables.h"
 #include "statistics/robust/mahalanobis.h"
 #include "statistics/robust/ogk.h"
 #include "statistics/robust/register_sum.h"
-#include "statistics/robust/requests.h"
 #include "statistics/symmetric_matrix.h"
 #include "statistics/task/checks.h"
 #include "statistics/workspace.h"
@@ -57,6 +57,7 @@ template <class T> class Tbs {
 
   const Threads threads_ = distance_threads(x_, services_);
   T *rooms_, *distances_, *sorted_, *weights_, *covariance_;
+  bool* is_constant_;  // each variable, in the observations of the last estimate
   const Workspace workspace_;
 
   // Finds the weighted mean, and `factor` times the weighted sum of the products of distances from it.
@@ -68,6 +69,7 @@ template <class T> class Tbs {
     }
     factor *= weight[0] - weight[1] / weight[0];
     for (i64 i = 0; i < p_ * p_; ++i) covariance_[i] *= factor;
+    find_constants(weighted, is_constant_, mean_, covariance_);
     return SS_OK;
   }
 
@@ -88,14 +90,18 @@ template <class T> class Tbs {
 
   // Sets new weights and estimates again. `change` is the sum of the squares of the weights' changes.
   i32 reweight(T& change) {
-    if (const i32 status = invert_covariance(p_, covariance_)) return status;
+    if (const i32 status = invert_covariance(p_, is_constant_, covariance_)) return status;
     find_distances<T>(x_, {mean_, covariance_}, threads_, rooms_, distances_);
+    for (i64 i = 0; i < p_; ++i) {
+      if (is_constant_[i]) put_others_beyond(x_, i, mean_[i], distances_);
+    }
 
     // The distances are scaled so that the one of rank (n + p + 1) / 2 is what it would be for normal observations.
     const T rank = std::floor((T(n_) + T(p_) + 1) / 2);
     const T expected = T(std::sqrt(double(chi_square_quantile(p_, rank / (T(n_) + 1)))));
     std::transform(distances_, distances_ + n_, sorted_, infinite_if_nan<T>);
     const T middle = by_precision<T>(__kivsQSortSelect, __kivdQSortSelect)(n_, sorted_, i64(rank) - 1);
+    if (std::isinf(middle)) return SS_ERR_TOO_FEW_INLIERS;  // most are beyond the others
     const Register<T> scale = all(expected * (1 / middle));
     RegisterSum<T> sum, squares, changes;
     for_elements<T>(n_, [&](auto at) {
@@ -119,7 +125,7 @@ template <class T> class Tbs {
         services_(services),
         mean_(task.robust_mean),
         workspace_(Array(rooms_, threads_.count() * good_room<T>(p_)), Array(distances_, n_), Array(sorted_, n_),
-                   Array(weights_, n_), Array(covariance_, p_ * p_)) {}
+                   Array(weights_, n_), Array(covariance_, p_ * p_), Array(is_constant_, p_)) {}
 
   i32 find(SymmetricMatrix<T> result) {
     if (!workspace_) return SS_ERR_NO_MEMORY;

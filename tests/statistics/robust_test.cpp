@@ -565,6 +565,45 @@ TYPED_TEST(Robust, CovarianceSolvesItsEquations) {
   }
 }
 
+// Each variable in units of its own. The last one is constant.
+TYPED_TEST(Robust, UnitsDontMatter) {
+  using T = TypeParam;
+  for (i64 p : {2, 3, 5}) {
+    const i64 n = 400;
+    RobustData<T> plain(p, n, rows, 60), scaled(p, n, rows, 60);
+    std::fill(plain.x.end() - n, plain.x.end(), T(273.15));
+    auto exponent = [](i64 i) { return int(i % 2 ? -17 - i : 9 * i); };
+    for (i64 k = 0; k < p * n; ++k) scaled.x[k] = std::ldexp(plain.x[k], exponent(k / n));
+    EXPECT_EQ(bacon(scaled, SS_BACON_INIT_MAHALANOBIS), bacon(plain, SS_BACON_INIT_MAHALANOBIS)) << p;
+
+    ASSERT_EQ(this->robust(&plain, 0, SS_METHOD_TBS, core_services()), SS_OK);
+    ASSERT_EQ(this->robust(&scaled, 0, SS_METHOD_TBS, core_services()), SS_OK);
+    EXPECT_EQ(plain.mean[p - 1], T(273.15));
+    EXPECT_EQ(plain.covariance.back(), 0);
+    for (i64 i = 0; i < p; ++i) {
+      EXPECT_EQ(std::ldexp(plain.mean[i], exponent(i)), scaled.mean[i]);
+      for (i64 k = 0; k < p; ++k) {
+        EXPECT_EQ(std::ldexp(plain.covariance[i * p + k], exponent(i) + exponent(k)), scaled.covariance[i * p + k]);
+      }
+    }
+  }
+}
+
+TYPED_TEST(Robust, CovarianceByDefaultParameters) {
+  using T = TypeParam;
+  RobustData<T> task(5, 500, columns, 50);
+  auto covariance_with = [&](std::vector<T> parameters) {
+    task.parameters = parameters;
+    task.robust_params = task.parameters.data();
+    task.count = i64(parameters.size());
+    EXPECT_EQ(this->robust(&task, 0, SS_METHOD_TBS, core_services()), SS_OK);
+    return task.covariance;
+  };
+  const std::vector<T> expected = covariance_with({T(0.495), T(0.001), T(0.001), 100});
+  EXPECT_EQ(covariance_with({}), expected);
+  EXPECT_EQ(covariance_with({T(0.6), 1, 0, -1}), expected);
+}
+
 TYPED_TEST(Robust, CovarianceInItsForms) {
   using T = TypeParam;
   for (i64 p : {1, 2, 7}) {  // two variables get weights of 1 and 0
