@@ -120,14 +120,17 @@ template <class T> class NormalModel {
     return SS_OK;
   }
 
-  // The largest change of a mean or covariance since `previous_`.
-  T change() const {
-    T largest = 0;
+  // Whether every mean and covariance has changed by less than the accuracy since `previous_`. For the small numbers of
+  // some units any change is less, so it mustn't exceed a hundredth of the deviations either.
+  bool has_settled(T accuracy) const {
+    constexpr T share = T(0.01);
+    auto deviation = [this](i64 i) { return i == 0 ? T(1) : std::sqrt(parameters_(i, i)); };
+    bool is_settled = !std::isnan(accuracy);
     for_lower_triangle(size_, [&](i64 i, i64 j) {
       const T change = std::abs(parameters_(i, j) - previous_(i, j));
-      if (i > 0 && change > largest) largest = change;
+      if (i > 0 && (change >= accuracy || change > share * deviation(i) * deviation(j))) is_settled = false;
     });
-    return largest;
+    return is_settled;
   }
 
  public:
@@ -186,6 +189,6 @@ template <class T> class NormalModel {
       std::copy_n(parameters_.data, elements_, previous_.data);
       impute(nullptr);
       fit();
-    } while (!(accuracy > change()) && --iterations > 0);
+    } while (!has_settled(accuracy) && --iterations > 0);
   }
 };

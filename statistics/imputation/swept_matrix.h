@@ -29,7 +29,8 @@ template <class T> void _vSSSweepOperator(SweptMatrix<T> a, i64 k, bool reverse 
     T* const other = a.data + i * n;
     const T factor = pivot * row[i];
     for_elements<T>(i, [=](auto at) { at.store(other, fma(all(-factor), at.load(row), at.load(other))); });
-    other[i] = std::fma(-pivot, row[i] * row[i], other[i]);
+    const T square = row[i] * row[i];  // may leave the range where the variances are huge or tiny
+    other[i] = std::isnormal(square) ? std::fma(-pivot, square, other[i]) : std::fma(-factor, row[i], other[i]);
     if (i > k) other[k] = row[i];
   }
   row[k] = h;

@@ -246,6 +246,27 @@ TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
   }
 }
 
+// How far imputed values lie from the true ones, in units of the data.
+TYPED_TEST(Imputation, SuitsNumbersOfAnySize) {
+  using T = TypeParam;
+  const i64 p = 3, n = 300;
+  auto miss = [=](double unit) {
+    std::vector<double> table = correlated(p, n);
+    for (double& value : table) value *= unit;
+    auto misses = [](i64 i, i64 j) { return i > 0 && (j + i) % 5 == 0; };
+    Problem<T> problem(p, table, misses, 1, 1);
+    EXPECT_EQ(problem.run(), SS_OK);
+    double squares = 0;
+    const T* simulated = problem.simulated.data();
+    for (i64 k = 0; k < p * n; ++k) {
+      if (misses(k % p, k / p)) squares += std::pow((*simulated++ - table[k]) / unit, 2);
+    }
+    return std::sqrt(squares / double(problem.missing));
+  };
+  const double expected = miss(1);
+  for (double unit : {1e-12, 1e-5, 1e-4, 1e12}) EXPECT_NEAR(miss(unit), expected, 0.1 * expected) << unit;
+}
+
 // Two values, so that roundings don't cancel. The prior stops the call after its first estimate, as above.
 TEST(Imputation, SumsOfManyFloatsDontDrift) {
   std::vector<double> table(6'000'000);
