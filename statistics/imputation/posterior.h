@@ -35,8 +35,15 @@ template <class T> class Posterior {
     return by_precision<T>(_kivsRngGaussian, _kivdRngGaussian)(GaussianInverse, stream, int(count), r, 0, 1) >= 0;
   }
 
-  // A chi variate: the root of a sum of squares of normal numbers. Less than 0 when these can't be had.
+  // A chi variate: the root of a sum of squares of normal numbers, or of many from a gamma number. Less than 0 when
+  // these can't be had.
   static T draw_chi(StreamState* stream, i64 degrees) {
+    constexpr i64 most_squares = 65'536;
+    if (degrees > most_squares) {
+      double square;
+      if (_kivdRngGamma(KIV_METHOD_DEFAULT, stream, 1, &square, double(degrees) / 2, 0, 2) < 0) return -1;
+      return T(std::sqrt(square));
+    }
     T values[1024];
     double sum = 0;  // a float would stop growing
     for (i64 count; degrees > 0; degrees -= count) {
@@ -74,7 +81,8 @@ template <class T> class Posterior {
     if (!prior) return;
     for (i64 i = 0; i < p_; ++i) mean_[i] = T(prior[i] - data.centre(i));
     weight_ = std::max(T(0), prior[p_]);
-    degrees_ = std::max(p_, truncated(prior[p_ + 1]));
+    constexpr i64 most_degrees = INT64_MAX - (i64(1) << 40);  // draws add some
+    degrees_ = std::clamp(truncated(prior[p_ + 1]), p_, most_degrees);
     const SymmetricMatrix<const T> matrix(prior + p_ + 2, p_, SS_MATRIX_PACKED_U);
     for_lower_triangle(p_, [&](i64 i, i64 j) { scale(i, j) = matrix(i, j); });
   }

@@ -181,18 +181,18 @@ TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
   const i64 p = 3, n = 50, draws = 300;
   const std::vector<double> table = correlated(p, n);
   auto misses = [](i64 i, i64 j) { return j % 5 == 4 || (j % 5 == 1 && i == 1) || (j % 5 == 2 && i != 1); };
-  for (const bool informed : {false, true}) {
+  for (const double prior_degrees : {0.0, 30.9, 65'530.9}) {  // the last ones take gamma numbers before long
     Problem<T> problem(p, table, misses, draws, 1, columns);
-    if (informed) problem.prior = {1, 1001, 2001, 20.5, 30.9, 60, 10, 0, 90, 10, 60};
+    if (prior_degrees > 0) problem.prior = {1, 1001, 2001, 20.5, T(prior_degrees), 60, 10, 0, 90, 10, 60};
     ASSERT_EQ(problem.run(), SS_OK);
 
     std::vector<double> known_mean(p);
     double weight = 0, degrees = p;
     Matrix scale(p * p);
-    if (informed) {
+    if (prior_degrees > 0) {
       known_mean.assign(problem.prior.begin(), problem.prior.begin() + p);
       weight = 20.5;
-      degrees = 30;
+      degrees = std::trunc(prior_degrees);
       scale = unpacked(&problem.prior[p + 2], p);
     }
     std::vector<double> values = table;
