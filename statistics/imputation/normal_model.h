@@ -32,7 +32,9 @@ template <class T> class NormalModel {
   // Sums over many observations keep the digits of a double, others those of T.
   void add(double& sum, T term) const { sum = is_long_ ? sum + term : T(sum) + term; }
 
-  // Lists the positions of a row's values.
+  // Lists the positions of a row's values. The rows of observations that miss variables 1 and 3 of four are
+  //   value     1  x0  x2  x1  x3    the last two imputed
+  //   position  0   1   3   2   4
   const i64* positions(const SSImputationPattern& pattern) const {
     i64 *known = positions_, *missing = known + pattern.known;
     *known++ = 0;
@@ -47,6 +49,7 @@ template <class T> class NormalModel {
       const i64 *const at = positions(pattern), known = pattern.known;
       for (i64 done = 0, rows; done < pattern.count; done += rows) {
         rows = std::min(pattern.count - done, longest_sum<T>);
+        // sum over the rows of (known values) (known values)'
         by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)(
             "U", "N", &known, &rows, &one, data_.row(pattern.first_row + done), &size_, &zero, block_products_, &known);
         for_lower_triangle(known,
@@ -65,15 +68,51 @@ template <class T> class NormalModel {
     }
   }
 
-  // Begins the missing values of some rows with noise of the residual covariance, given by its factor.
-  i32 add_noise(StreamState* stream, i64 rows, i64 known, T* row) {
+  // Reads the regression that `parameters_` hold of the values that are missing at the end of a row.
+  void read_regression(const i64* at, i64 known) {
     const i64 missing = size_ - known;
+    for (i64 i = 0; i < missing; ++i) {
+      for (i64 k = 0; k < known; ++k) coefficients_[i * known + k] = parameters_(at[known + i], at[k]);
+    }
+    for_lower_triangle(
+        missing, [=, this](i64 i, i64 j) { residual_[i * missing + j] = parameters_(at[known + i], at[known + j]); });
+  }
+
+  // Some rows of one pattern.
+  struct Block {
+    T* row;
+    i64 rows, known;  // the number of values that begin each row
+  };
+
+  // imputed values = noise of the residual covariance, whose factor is `residual_`
+  i32 draw_noise(StreamState* stream, Block block) {
+    const i64 missing = size_ - block.known;
     constexpr auto gaussian = by_precision<T>(_kivsRngGaussianMV, _kivdRngGaussianMV);
-    if (gaussian(GaussianInverse, stream, int(rows), noise_, int(missing), MatrixFull, zeros_, residual_) < 0) {
+    if (gaussian(GaussianInverse, stream, int(block.rows), noise_, int(missing), MatrixFull, zeros_, residual_) < 0) {
       return SS_ERR_IMPUTATION_DRAW;
     }
-    for (i64 k = 0; k < rows; ++k) std::copy_n(noise_ + k * missing, missing, row + k * size_ + known);
+    for (i64 k = 0; k < block.rows; ++k) {
+      std::copy_n(noise_ + k * missing, missing, block.row + k * size_ + block.known);
+    }
     return SS_OK;
+  }
+
+  // imputed values = coefficients (known values) + noise, or without it
+  void predict(Block block, bool has_noise) {
+    const i64 missing = size_ - block.known;
+    const T one = 1, old_share = has_noise;
+    by_precision<T>(qor_blas_sgemm, qor_blas_dgemm)("T", "N", &missing, &block.rows, &block.known, &one, coefficients_,
+                                                    &block.known, block.row, &size_, &old_share,
+                                                    block.row + block.known, &size_);
+  }
+
+  // block_products = sum over the rows of (all values) (imputed values)', or that much more
+  void multiply(Block block, bool goes_on) {
+    const i64 missing = size_ - block.known;
+    const T one = 1, old_share = goes_on;
+    by_precision<T>(qor_blas_sgemm, qor_blas_dgemm)("N", "T", &size_, &missing, &block.rows, &one, block.row, &size_,
+                                                    block.row + block.known, &size_, &old_share, block_products_,
+                                                    &size_);
   }
 
   // Imputes a pattern's missing values: what is to be expected, and with a stream also noise about it.
@@ -83,36 +122,26 @@ template <class T> class NormalModel {
     if (missing == 0) return SS_OK;
 
     const i64 *const at = positions(pattern), *const gaps = at + known;
-    for (i64 i = 0; i < missing; ++i) {
-      for (i64 k = 0; k < known; ++k) coefficients_[i * known + k] = parameters_(gaps[i], at[k]);
-    }
-    for_lower_triangle(missing, [=, this](i64 i, i64 j) {
-      residual_[i * missing + j] = parameters_(gaps[i], gaps[j]);
-      if (!stream) add(products_(gaps[i], gaps[j]), T(pattern.count) * residual_[i * missing + j]);
-    });
+    read_regression(at, known);
     if (stream) {
       i64 info = 0;
       by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("U", &missing, residual_, &missing, &info);
       if (info) return SS_ERR_IMPUTATION_LAPACK;
+    } else {
+      for_lower_triangle(missing, [=, this](i64 i, i64 j) {
+        add(products_(gaps[i], gaps[j]), T(pattern.count) * residual_[i * missing + j]);
+      });
     }
 
-    // imputed = coefficients times the known values (+ noise)
-    constexpr auto gemm = by_precision<T>(qor_blas_sgemm, qor_blas_dgemm);
-    const T one = 1, zero = 0;
-    for (i64 done = 0, rows; done < pattern.count; done += rows) {
-      rows = std::min(pattern.count - done, block_);
-      T *const row = data_.row(pattern.first_row + done), *const imputed = row + known;
+    // The products of long data go to their sums block by block, those of others once.
+    for (i64 done = 0; done < pattern.count; done += block_) {
+      const Block block{data_.row(pattern.first_row + done), std::min(pattern.count - done, block_), known};
       if (stream) {
-        if (const i32 status = add_noise(stream, rows, known, row)) return status;
+        if (const i32 status = draw_noise(stream, block)) return status;
       }
-      gemm("T", "N", &missing, &rows, &known, &one, coefficients_, &known, row, &size_, stream ? &one : &zero, imputed,
-           &size_);
-
-      // The products of the imputed values with all. Those of long data go to their sums block by block.
-      const bool goes_on = done > 0 && !is_long_;
-      gemm("N", "T", &size_, &missing, &rows, &one, row, &size_, imputed, &size_, goes_on ? &one : &zero,
-           block_products_, &size_);
-      if (!is_long_ && done + rows < pattern.count) continue;
+      predict(block, stream);
+      multiply(block, done > 0 && !is_long_);
+      if (!is_long_ && done + block.rows < pattern.count) continue;
       for (i64 i = 0; i < missing; ++i) {
         for (i64 k = 0; k <= known + i; ++k) add(products_(gaps[i], at[k]), block_products_[i * size_ + k]);
       }
