@@ -103,7 +103,7 @@ class Quantile {
     return false;
   }
 
-  // By factors that grow.
+  // Moves the upper end outward, by growing factors, until the quantile lies below it.
   void find_upper_end(double y) {
     double step = 1.0 / 16;
     for (high_.y = y <= 0 ? 1 : y;; step *= 2) {
@@ -113,25 +113,45 @@ class Quantile {
     }
   }
 
-  // By regula falsi, at the fraction f of the bracket. `side` counts how often in a row the lower end has moved, or
-  // with a minus the upper one. From the third time on f goes halfway to the end that stays; after a change of sides it
-  // is 1/2.
+  // Where the bracket is divided next, as a fraction of its width. Regula falsi alone might move the same end for ever,
+  // by less and less.
+  class Division {
+    enum End { neither, lower, upper } moved_ = neither;
+    int in_a_row_ = 0;
+
+    void move(End end, double regula_falsi, double halfway_to_other_end) {
+      if (moved_ != neither && moved_ != end) {
+        in_a_row_ = 0;
+        fraction = 0.5;
+      } else {
+        fraction = in_a_row_ < 2 ? regula_falsi : halfway_to_other_end;
+      }
+      moved_ = end;
+      ++in_a_row_;
+    }
+
+   public:
+    double fraction = 0.5;
+
+    void move_lower(double regula_falsi) { move(lower, regula_falsi, std::fma(fraction, 0.5, 0.5)); }
+    void move_upper(double regula_falsi) { move(upper, regula_falsi, fraction / 2); }
+  };
+
   double bracket() {
     constexpr double tolerance = 4.999999999999999e-15;
     const double inverse = 1 / q_;
-    double y = 0, f = 0.5;
-    for (int i = 0, side = 0; i < most_bracket_steps; ++i) {
+    double y = 0;
+    Division division;
+    for (int i = 0; i < most_bracket_steps; ++i) {
       const double width = std::abs((high_.y - low_.y) / (high_.y + low_.y));
-      y = std::fma(high_.y - low_.y, f, low_.y);
+      y = std::fma(high_.y - low_.y, division.fraction, low_.y);
       const double Q = _vdSSQ(a_, y);
       if (width < tolerance || std::abs(Q - q_) * inverse < tolerance || y <= 0) break;
       if (Q < q_) {
-        f = side > 0 ? 0.5 : side >= -1 ? (q_ - Q) / (low_.Q - Q) : f / 2;
-        side = side > 0 ? -1 : side - 1;
+        division.move_upper((q_ - Q) / (low_.Q - Q));
         high_ = {y, Q};
       } else {
-        f = side < 0 ? 0.5 : side <= 1 ? (q_ - high_.Q) / (Q - high_.Q) : std::fma(f, 0.5, 0.5);
-        side = side < 0 ? 1 : side + 1;
+        division.move_lower((q_ - high_.Q) / (Q - high_.Q));
         low_ = {y, Q};
       }
     }
