@@ -213,8 +213,10 @@ SSComputeEntry _kivsSSMAD, _kivdSSMAD;
 
 // Finds outliers among the data, with WEIGHTS, by SS_METHOD_BACON. OUTLIER_WEIGHTS gets 0 for each outlier, and its
 // weight for each other observation. If OUTLIER_PARAM_COUNT is 3, OUTLIER_PARAMS are:
-//   the start, one of SS_BACON_INIT_* (by default the medians);
-//   alpha, about the share of normal observations that is taken for outliers (0.05);
+//   the start, one of SS_BACON_INIT_* (by default the medians). From the mean, the units of the variables make no
+//     difference; distances from the medians are measured in the units of the data, so scale the variables first;
+//   alpha, the share of normal observations that one round takes for outliers (0.05). Later rounds take more: in all, 5
+//     to 30 % of clean normal data. With 0.05 / n the search finds what the published method finds;
 //   the relative change in the number of the others below which the search ends (0.005).
 // Infinities and NaNs are outliers. Statuses: SS_ERR_OBSERVATION_COUNT for n < 5 p;
 // SS_ERR_STORAGE also without the code; SS_ERR_TOO_FEW_INLIERS; SS_ERR_COVARIANCE_RANK, SS_ERR_EIGEN_RANK,
