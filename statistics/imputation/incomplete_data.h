@@ -67,6 +67,21 @@ template <class T> class IncompleteData {
     for (i64 i = 0; i < p_; ++i) centres_[i] /= double(std::max<i64>(counts_[i], 1));
   }
 
+  // The mean of equal values is rounded. A constant variable is centred on its value, so that nothing is left of it.
+  void correct_constants() {
+    for (i64 i = 0; i < p_; ++i) {
+      const T* first = nullptr;
+      bool is_constant = true;
+      for (i64 j = 0; j < n_ && is_constant; ++j) {
+        const T& value = x(i, j);
+        if (is_missing(value)) continue;
+        if (!first) first = &value;
+        is_constant = value == *first;
+      }
+      if (first && is_constant) centres_[i] = *first;
+    }
+  }
+
   // Sorts the observations by what they miss. The patterns come in the order in which the data show them.
   void find_patterns() {
     auto compare = [this](const u64* a, const u64* b) { return std::memcmp(a, b, words_ * sizeof(u64)); };
@@ -125,6 +140,7 @@ template <class T> class IncompleteData {
                    Array(centres_, p_), Array(counts_, p_)) {
     if (!workspace_) return;
     take_census();
+    correct_constants();
     find_patterns();
     fill_rows();
   }

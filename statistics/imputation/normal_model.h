@@ -149,6 +149,15 @@ template <class T> class NormalModel {
     return SS_OK;
   }
 
+  // The variance of a constant shrinks with every step of EM. As long as there is one, it must have an inverse.
+  void keep_variances() {
+    constexpr T least = 0x1p20 * std::numeric_limits<T>::min();
+    for (i64 i = 1; i < size_; ++i) {
+      T& variance = parameters_(i, i);
+      if (variance > 0) variance = std::max(variance, least);
+    }
+  }
+
   // Whether every mean and covariance has changed by less than the accuracy since `previous_`. For the small numbers of
   // some units any change is less, so it mustn't exceed a hundredth of the deviations either.
   bool has_settled(T accuracy) const {
@@ -218,6 +227,7 @@ template <class T> class NormalModel {
       std::copy_n(parameters_.data, elements_, previous_.data);
       impute(nullptr);
       fit();
+      keep_variances();
     } while (!has_settled(accuracy) && --iterations > 0);
   }
 };
