@@ -48,15 +48,18 @@ template <class T> void solve_two_points(i64 bc_type, T h, T m, const T* bc, T* 
 }
 
 // `both` is the distance between the outer breakpoints. With not-a-knot ends every cubic through the three points is a
-// solution; taken is the one that is flat in the middle.
+// solution; taken is the parabola, so that points on a line give the line.
 template <class T> void solve_three_points(i64 bc_type, T h0, T h1, T both, T m0, T m1, const T* bc, T* d) {
   switch (bc_type) {
-    case ZQ_BC_NOT_A_KNOT:
-      // d0 = ((2 both + h0) h1 m0 + h0^2 m1) / (h1 both), and d2 its mirror image
-      d[0] = std::fma(both + both + h0, m0 * h1, h0 * h0 * m1) / (h1 * both);
-      d[1] = 0;
-      d[2] = std::fma(both + both + h1, m1 * h0, h1 * h1 * m0) / (h0 * both);
+    case ZQ_BC_NOT_A_KNOT: {
+      // Half the parabola's second derivative. Its slope is m0 in the middle of the first interval, m1 in that of the
+      // second.
+      const T c2 = (m1 - m0) / both;
+      d[0] = m0 - h0 * c2;
+      d[1] = m0 + h0 * c2;
+      d[2] = m1 + h1 * c2;
       break;
+    }
     case ZQ_BC_FREE_END:
       // d1 = (h1 m0 + h0 m1) / both, d0 = (3 m0 - d1) / 2, and d2 = (3 m1 - d1) / 2
       d[1] = std::fma(m0, h1, m1 * h0) / both;
@@ -102,12 +105,6 @@ template <class T> void solve_three_points(i64 bc_type, T h0, T h1, T both, T m0
 // Both intervals are h wide. Where only ratios of widths matter, the solution is that of two intervals one wide.
 template <class T> void solve_three_uniform_points(i64 bc_type, T h, T m0, T m1, const T* bc, T* d) {
   switch (bc_type) {
-    case ZQ_BC_NOT_A_KNOT:
-      // d0 = (5 m0 + m1) / 2, and d2 its mirror image
-      d[0] = T(std::fma(5.0, double(m0), double(m1)) * 0.5);
-      d[1] = 0;
-      d[2] = T(std::fma(5.0, double(m1), double(m0)) * 0.5);
-      break;
     case ZQ_BC_1ST_2ND:
       d[0] = bc[0];
       // 7 d1 = 6 m0 + 3 m1 - 2 bc0 - h bc1 / 2, and 7 d2 = 3 (3 m1 - m0) + bc0 + 2 h bc1

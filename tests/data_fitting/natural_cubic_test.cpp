@@ -97,15 +97,20 @@ TYPED_TEST(NaturalCubic, AgreesWithPeers) {
 }
 
 // With three breakpoints, not-a-knot leaves a choice of cubics.
-TYPED_TEST(NaturalCubic, IsFlatInTheMiddleOfThreePoints) {
+TYPED_TEST(NaturalCubic, IsTheParabolaThroughThreePoints) {
   using T = TypeParam;
-  for (bool uniform : {false, true}) {
-    Problem<T> p{{0, 1, 2}, 3, {{0, 1, 4}}, ZQ_BC_NOT_A_KNOT};
-    if (uniform) {
-      p.x = {0, 2};
-      p.x_hint = ZQ_X_UNIFORM;
-    }
-    EXPECT_EQ(this->fit_all(p).c[0], (std::vector<T>{0, 4, -5, 2, 1, 0, 1, 2}));
+  struct {
+    std::vector<T> x, y, c;
+  } cases[] = {{{0, 1, 2}, {0, 1, 4}, {0, 0, 1, 0, 1, 2, 1, 0}},
+               {{0, 1, 4}, {0, 1, 16}, {0, 0, 1, 0, 1, 2, 1, 0}},
+               {{4, 12, 20}, {0, 50, 100}, {0, 6.25, 0, 0, 50, 6.25, 0, 0}}};
+  for (const auto& [x, y, c] : cases) {
+    Problem<T> p{x, 3, {y}, ZQ_BC_NOT_A_KNOT};
+    EXPECT_EQ(this->fit_all(p).c[0], c);
+    if (x[1] - x[0] != x[2] - x[1]) continue;
+    p.x = {x[0], x[2]};
+    p.x_hint = ZQ_X_UNIFORM;
+    EXPECT_EQ(this->fit_all(p).c[0], c);
   }
 }
 
