@@ -46,10 +46,14 @@ template <class T> T boundary_value(const SplineTask<T>& task, Side side) {
   return task.bc[side == Side::left ? 0 : 1];
 }
 
-// Refuses a task without the arrays that every construction reads and writes.
-template <class T> i32 check_arrays(const SplineTask<T>& task) {
+// Refuses a task without the arrays that every construction reads and writes, or whose coefficients have room for another
+// order. An order of 0 was never set, unless it came with steps or look-ups.
+template <class T> i32 check_arrays(const SplineTask<T>& task, i64 order) {
   if (!has_values(task)) return ZQ_ERR_Y;
-  return all_present(task.coeff, function_count(task)) ? ZQ_OK : ZQ_ERR_COEFF;
+  if (!all_present(task.coeff, function_count(task))) return ZQ_ERR_COEFF;
+  const bool has_steps = task.type >= ZQ_TYPE_LOOKUP && task.type <= ZQ_TYPE_STEP_LEFT;
+  const bool never_set = task.order == 0 && !has_steps;
+  return task.order == order || never_set ? ZQ_OK : ZQ_ERR_ORDER;
 }
 
 // What the constructions of cubics differ in when they check a task.
@@ -68,7 +72,7 @@ template <class T> i32 check_cubic(const SplineTask<T>& task, CubicNeeds needs) 
   // Two types must come with a value for periodic ends, also where the construction reads none.
   const bool periodic_value = needs.inner_derivatives || task.type == ZQ_TYPE_STANDARD || task.type == ZQ_TYPE_HERMITE;
   if (!task.bc && (ends.are_derivatives() || (ends.are_periodic() && periodic_value))) return ZQ_ERR_BC;
-  if (const i32 refusal = check_arrays(task)) return refusal;
+  if (const i32 refusal = check_arrays(task, ZQ_ORDER_CUBIC)) return refusal;
   return needs.inner_derivatives && !task.ic ? ZQ_ERR_IC : ZQ_OK;
 }
 

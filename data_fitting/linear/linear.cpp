@@ -41,7 +41,7 @@ template <class T> i32 construct(const SplineTask<T>& task, i64 method, const Th
   if (method != ZQ_METHOD_DEFAULT) return ZQ_ERR_METHOD;
   if (task.nx < 2) return ZQ_ERR_NX;
   if (!is_layout(task.y_hint)) return ZQ_ERR_YHINT;
-  if (const i32 refusal = check_arrays(task)) return refusal;
+  if (const i32 refusal = check_arrays(task, ZQ_ORDER_LINEAR)) return refusal;
   if (task.bc_type == ZQ_BC_PERIODIC && !are_closed(task)) return ZQ_ERR_PERIODIC;
 
   constexpr i64 tile_length = 1024, least_large_values = 128, least_threaded_tiles = 5;

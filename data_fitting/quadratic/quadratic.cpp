@@ -8,7 +8,7 @@ namespace {
 template <class T> i32 construct_standard(const SplineTask<T>& task) {
   if (task.bc_type != ZQ_BC_QUADRATIC) return ZQ_ERR_BC_TYPE;
   if (!task.bc) return ZQ_ERR_BC;
-  if (const i32 refusal = check_arrays(task)) return refusal;
+  if (const i32 refusal = check_arrays(task, ZQ_ORDER_QUADRATIC)) return refusal;
   for (i64 j = 0; j < function_count(task); ++j) build_standard(task, j);
   return ZQ_OK;
 }
@@ -18,7 +18,7 @@ template <class T> i32 construct_subbotin(const SplineTask<T>& task) {
   const Ends ends = ends_of(task.bc_type);
   if (ends.left != End::free && !ends.are_derivatives()) return ZQ_ERR_BC_TYPE;
   if (ends.are_derivatives() && !task.bc) return ZQ_ERR_BC;
-  if (const i32 refusal = check_arrays(task)) return refusal;
+  if (const i32 refusal = check_arrays(task, ZQ_ORDER_QUADRATIC)) return refusal;
   if (task.nx < 2) return ZQ_OK;
   if (task.nx > INT32_MAX) return ZQ_ERR_NX;  // more than the solver counts
 

@@ -67,6 +67,7 @@ TYPED_TEST(DefaultCubic, RefusesWhatItCannotBuild) {
                       {"condition", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_NONE; }, ZQ_ERR_BC_TYPE},
                       {"boundary values", [](SplineTask<T>& t) { t.bc = nullptr; }, ZQ_ERR_BC},
                       {"no second derivatives", [](SplineTask<T>& t) { t.ic = nullptr; }, ZQ_ERR_IC},
+                      {"coefficients of higher order", [](SplineTask<T>& t) { t.order = 5; }, ZQ_ERR_ORDER},
                       {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY}});
   // The functions before one that isn't closed are built.
   p.y[1].back() += 1;

@@ -49,6 +49,8 @@ TYPED_TEST(Linear, RefusesWhatItCannotBuild) {
                       {"layout", [](SplineTask<T>& t) { t.y_hint = 17; }, ZQ_ERR_YHINT},
                       {"no values", [](SplineTask<T>& t) { t.y = nullptr; }, ZQ_ERR_Y},
                       {"no coefficients", [](SplineTask<T>& t) { t.coeff[1] = nullptr; }, ZQ_ERR_COEFF},
+                      {"coefficients of a cubic", [](SplineTask<T>& t) { t.order = 4; }, ZQ_ERR_ORDER},
+                      {"coefficients of steps", [](SplineTask<T>& t) { t.type = ZQ_TYPE_STEP_LEFT; }, ZQ_ERR_ORDER},
                       {"open", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC; }, ZQ_ERR_PERIODIC},
                       {"may be open", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC + ZQ_BC_FREE_END; }, ZQ_OK}});
   SplineTask<double> task{};

@@ -211,6 +211,7 @@ TYPED_TEST(LocalCubic, RefusesWhatItCannotBuild) {
             {"no coefficients", [](SplineTask<T>& t) { t.coeff = nullptr; }, ZQ_ERR_COEFF},
             {"no derivatives", [](SplineTask<T>& t) { t.ic = nullptr; }, is_hermite ? ZQ_ERR_IC : ZQ_OK},
             {"not closed", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC; }, ZQ_ERR_PERIODIC},
+            {"coefficients of a line", [](SplineTask<T>& t) { t.order = 2; }, ZQ_ERR_ORDER},
             {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY},
         });
   }

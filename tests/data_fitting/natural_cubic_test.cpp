@@ -186,6 +186,7 @@ TYPED_TEST(NaturalCubic, RefusesWhatItCannotBuild) {
        ZQ_ERR_PERIODIC},
       {"a function without values", [](SplineTask<T>& t) { t.y[2] = nullptr; }, ZQ_ERR_Y},
       {"no coefficients", [](SplineTask<T>& t) { t.coeff = nullptr; }, ZQ_ERR_COEFF},
+      {"coefficients of a quadratic", [](SplineTask<T>& t) { t.order = 3; }, ZQ_ERR_ORDER},
       {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY},
       {"memory for threads",
        [](SplineTask<T>&) {

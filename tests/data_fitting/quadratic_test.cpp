@@ -210,6 +210,7 @@ TYPED_TEST(Quadratic, RefusesWhatItCannotBuild) {
                           ZQ_OK},
                          {"no values", [](SplineTask<T>& t) { t.y = nullptr; }, ZQ_ERR_Y},
                          {"no coefficients", [](SplineTask<T>& t) { t.coeff = nullptr; }, ZQ_ERR_COEFF},
+                         {"coefficients of a line", [](SplineTask<T>& t) { t.order = 2; }, ZQ_ERR_ORDER},
                          {"more than the solver counts", [](SplineTask<T>& t) { t.nx = i64(1) << 31; }, ZQ_ERR_NX},
                          {"memory", [](SplineTask<T>&) { core_fail_allocation(1); }, ZQ_ERR_NO_MEMORY},
                          {"standard, condition",
@@ -225,6 +226,13 @@ TYPED_TEST(Quadratic, RefusesWhatItCannotBuild) {
                             t.bc = nullptr;
                           },
                           ZQ_ERR_BC},
+                         {"standard, coefficients of a cubic",
+                          [](SplineTask<T>& t) {
+                            t.type = ZQ_TYPE_STANDARD;
+                            t.bc_type = ZQ_BC_QUADRATIC;
+                            t.order = 4;
+                          },
+                          ZQ_ERR_ORDER},
                      });
 }
 
