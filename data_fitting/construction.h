@@ -46,8 +46,8 @@ template <class T> T boundary_value(const SplineTask<T>& task, Side side) {
   return task.bc[side == Side::left ? 0 : 1];
 }
 
-// Refuses a task without the arrays that every construction reads and writes, or whose coefficients have room for another
-// order. An order of 0 was never set, unless it came with steps or look-ups.
+// Refuses a task without the arrays that every construction reads and writes, or whose coefficients have room for
+// another order. An order of 0 was never set, unless it came with steps or look-ups.
 template <class T> i32 check_arrays(const SplineTask<T>& task, i64 order) {
   if (!has_values(task)) return ZQ_ERR_Y;
   if (!all_present(task.coeff, function_count(task))) return ZQ_ERR_COEFF;
@@ -116,20 +116,20 @@ class Tiling {
 };
 
 // The next n elements, or as many as there are lanes.
-template <class T> Register<T> load_next(const T* p, i64 n, T idle = 0) {
+template <class T> inline Register<T> load_next(const T* p, i64 n, T idle = 0) {
   return n >= Lanes<T>::count ? Lanes<T>::load(p) : Lanes<T>::load(p, int(n), idle);
 }
 // The widths of the intervals, or a function's values, from i on.
-template <class T> Register<T> load_widths(const T* x, i64 i, i64 n) {
+template <class T> inline Register<T> load_widths(const T* x, i64 i, i64 n) {
   return load_next(x + i + 1, n, T(1)) - load_next(x + i, n);
 }
-template <class T> Register<T> load_values(const Values<T>& y, i64 i, i64 n) {
+template <class T> inline Register<T> load_values(const Values<T>& y, i64 i, i64 n) {
   if (y.stride == 1) return load_next(y.p + i, n);
   return Lanes<T>::gather([&](i64 lane) { return y[i + std::min(lane, n - 1)]; });
 }
 
 // Writes the coefficients of the next n intervals, or of as many as there are lanes, given a register of each.
-template <class T, int count> void store_rows(T* out, i64 n, const Register<T> (&rows)[count]) {
+template <class T, int count> inline void store_rows(T* out, i64 n, const Register<T> (&rows)[count]) {
   if (n < Lanes<T>::count) {
     std::memcpy(out, rows, n * count * sizeof(T));
     return;
