@@ -2,6 +2,7 @@
 #pragma once
 #include <cstring>
 
+#include "data_fitting/search/buckets.h"
 #include "data_fitting/views.h"
 #include "vector_math/lanes.h"
 

@@ -141,6 +141,7 @@ template <class T> i32 construct(const SplineTask<T>& task) {
 
 #define ZQ_DEFINE(P, T)                                                                                   \
   i32 qor_zq_kernel_##P##ZQDefaultCubicSpline1D(SplineTask<T>* task, i64, i64, const ThreaderServices*) { \
+    refresh_buckets(*task);                                                                               \
     return construct(*task);                                                                              \
   }
 ZQ_PRECISIONS(ZQ_DEFINE)

@@ -198,6 +198,7 @@ template <class Kind, class T> i32 construct(const SplineTask<T>& task, const Th
 
 #define ZQ_DEFINE(P, T, KIND)                                                                                       \
   i32 qor_zq_kernel_##P##ZQ##KIND##CubicSpline1D(SplineTask<T>* task, i64, i64, const ThreaderServices* services) { \
+    refresh_buckets(*task);                                                                                         \
     return construct<KIND>(*task, services);                                                                        \
   }
 ZQ_PRECISIONS(ZQ_DEFINE, Akima)

@@ -172,6 +172,7 @@ template <class T> i32 construct(const SplineTask<T>& task, i64 method, const Th
 #define ZQ_DEFINE(P, T)                                                               \
   i32 qor_zq_kernel_##P##ZQNaturalCubicSpline1D(SplineTask<T>* task, i64, i64 method, \
                                                 const ThreaderServices* services) {   \
+    refresh_buckets(*task);                                                           \
     return construct(*task, method, services);                                        \
   }
 ZQ_PRECISIONS(ZQ_DEFINE)

@@ -48,6 +48,7 @@ template <class T> i32 construct(const SplineTask<T>& task) {
 
 #define ZQ_DEFINE(P, T)                                                                                \
   i32 qor_zq_kernel_##P##ZQQuadraticSpline1D(SplineTask<T>* task, i64, i64, const ThreaderServices*) { \
+    refresh_buckets(*task);                                                                            \
     return construct(*task);                                                                           \
   }
 ZQ_PRECISIONS(ZQ_DEFINE)

@@ -173,7 +173,7 @@ template <class T> class HybridRule {
 
  private:
   static constexpr i64 short_grid = 4 * Lanes<T>::count;  // its breakpoints fill four registers
-  static constexpr i64 window = 32;                       // breakpoints that are searched in a fixed number of steps
+  static constexpr i64 window = search_window;
 
   // As a rule a site that is no number counts as lying in the first bucket. It is bisected into the upper half until at
   // most `scan_length` intervals are left, and lies above none of their breakpoints, unless only one interval is left.

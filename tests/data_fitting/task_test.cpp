@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <numeric>
 #include <vector>
 
 #include "core_controls.h"
@@ -12,15 +13,24 @@ namespace {
 
 // Both precisions' routines under one name.
 template <class T> struct Routines;
-#define ZQ_ROUTINES(P, T)                                                  \
-  template <> struct Routines<T> {                                         \
-    static constexpr auto create = qor_zq_kernel_##P##NewTask1D;           \
-    static constexpr auto edit = qor_zq_kernel_##P##EditPtr;               \
-    static constexpr auto edit_index = qor_zq_kernel_##P##EditIdxPtr;      \
-    static constexpr auto edit_spline = qor_zq_kernel_##P##EditPPSpline1D; \
-    static constexpr auto query = qor_zq_kernel_##P##QueryPtr;             \
-    static constexpr auto query_index = qor_zq_kernel_##P##QueryIdxPtr;    \
-    static constexpr auto search = qor_zq_kernel_##P##ZQSearch1D;          \
+#define ZQ_ROUTINES(P, T)                                                                            \
+  template <> struct Routines<T> {                                                                   \
+    static constexpr auto create = qor_zq_kernel_##P##NewTask1D;                                     \
+    static constexpr auto edit = qor_zq_kernel_##P##EditPtr;                                         \
+    static constexpr auto edit_index = qor_zq_kernel_##P##EditIdxPtr;                                \
+    static constexpr auto edit_spline = qor_zq_kernel_##P##EditPPSpline1D;                           \
+    static constexpr auto query = qor_zq_kernel_##P##QueryPtr;                                       \
+    static constexpr auto query_index = qor_zq_kernel_##P##QueryIdxPtr;                              \
+    static constexpr auto search = qor_zq_kernel_##P##ZQSearch1D;                                    \
+    static constexpr struct {                                                                        \
+      const char* name;                                                                              \
+      ConstructionEntry<T>* entry;                                                                   \
+      i64 order, bc_type;                                                                            \
+    } constructions[] = {{"linear", qor_zq_kernel_##P##ZQLinearSpline1D, 2, 0},                      \
+                         {"quadratic", qor_zq_kernel_##P##ZQQuadraticSpline1D, 3, ZQ_BC_QUADRATIC},  \
+                         {"natural", qor_zq_kernel_##P##ZQNaturalCubicSpline1D, 4, ZQ_BC_FREE_END},  \
+                         {"default", qor_zq_kernel_##P##ZQDefaultCubicSpline1D, 4, ZQ_BC_FREE_END},  \
+                         {"Hermite", qor_zq_kernel_##P##ZQHermiteCubicSpline1D, 4, ZQ_BC_FREE_END}}; \
   };
 ZQ_PRECISIONS(ZQ_ROUTINES)
 
@@ -218,31 +228,67 @@ TYPED_TEST(Task, BracketsTheBreakpointsOfEachBucket) {
   }
 }
 
+// Expects a site in every interval, and one beyond them, to get the right cells.
+template <class T> void expect_right_cells(const SplineTask<T>* task, const std::vector<T>& x) {
+  std::vector<T> sites = x;
+  for (std::size_t i = 0; i + 1 < x.size(); ++i) sites[i] += (x[i + 1] - x[i]) / 2;
+  sites.back() += 1;
+  std::vector<i32> cells(x.size()), expected(x.size());
+  std::iota(expected.begin(), expected.end(), 1);
+  EXPECT_EQ(Routines<T>::search(task, 0, std::ssize(x), sites.data(), 0, nullptr, cells.data(), nullptr, nullptr,
+                                core_services()),
+            ZQ_OK);
+  EXPECT_EQ(cells, expected);
+}
+
 // Searches stay right, and inside the breakpoints, when an edit leaves the table behind.
 TYPED_TEST(Task, IsSearchedRightAfterEdits) {
-  std::vector<TypeParam> longer(300), sites(300);
-  for (i64 i = 0; i < 300; ++i) {
-    longer[i] = TypeParam(i * i);
-    sites[i] = longer[i] + TypeParam(0.5);
-  }
-  std::vector<i64> cells(300), expected(300);
-  auto expect_cells = [&](i64 nx) {
-    for (i64 i = 0; i < 300; ++i) expected[i] = std::min(i + 1, nx);
-    EXPECT_EQ(
-        this->search(this->task, 0, 300, sites.data(), 0, nullptr, cells.data(), nullptr, nullptr, core_services()),
-        ZQ_OK);
-    EXPECT_EQ(cells, expected);
-  };
-  this->open();
-  EXPECT_EQ(this->edit(this->task, ZQ_ATTR_X, longer.data()), ZQ_OK);
-  expect_cells(5);
-  EXPECT_EQ(this->set(ZQ_ATTR_NX, 300), ZQ_OK);
-  expect_cells(300);
+  using T = TypeParam;
+  std::vector<T> even(100), squares(300);
+  std::iota(even.begin(), even.end(), T(0));
+  for (i64 i = 0; i < 300; ++i) squares[i] = T(i * i);
+  const std::vector<T> first_squares(squares.begin(), squares.begin() + 100);
+  ASSERT_EQ(this->create(&this->task, 100, even.data(), 0, 0, nullptr, 0, 0), ZQ_OK);
+  expect_right_cells(this->task, even);
+  EXPECT_EQ(this->edit(this->task, ZQ_ATTR_X, squares.data()), ZQ_OK);
+  expect_right_cells(this->task, first_squares);
   EXPECT_EQ(this->set(ZQ_ATTR_XHINT, ZQ_X_NON_UNIFORM), ZQ_OK);
   EXPECT_NE(this->task->bucket_table, nullptr);
-  expect_cells(300);
-  EXPECT_EQ(this->set(ZQ_ATTR_NX, 50), ZQ_OK);
-  expect_cells(50);
+  expect_right_cells(this->task, first_squares);
+  EXPECT_EQ(this->set(ZQ_ATTR_NX, 300), ZQ_OK);
+  expect_right_cells(this->task, squares);
+  EXPECT_EQ(this->set(ZQ_ATTR_XHINT, ZQ_X_NON_UNIFORM), ZQ_OK);
+  EXPECT_EQ(this->set(ZQ_ATTR_NX, 100), ZQ_OK);
+  expect_right_cells(this->task, first_squares);
+}
+
+// A construction finds out that the caller has written new breakpoints over the old ones.
+TYPED_TEST(Task, IsSearchedRightOnceConstructedOnMovedBreakpoints) {
+  using T = TypeParam;
+  constexpr i64 nx = 1000;
+  const struct {
+    const char* name;
+    T (*move)(i64 i);  // breakpoint i, which was at i
+  } moves[] = {{"stretched", [](i64 i) { return T(2 * i); }},
+               {"shrunk", [](i64 i) { return T(i) / 8; }},
+               {"the first point moved", [](i64 i) { return T(i ? i : -50); }},
+               {"some points moved down", [](i64 i) { return i / 100 == 5 ? 500 + T(i - 500) / 128 : T(i); }},
+               {"some points moved up", [](i64 i) { return i / 100 == 5 ? 600 - T(600 - i) / 128 : T(i); }}};
+  std::vector<T> x(nx), y(nx), c(4 * nx), given(nx);
+  for (const auto& construct : this->constructions) {
+    for (const auto& [name, move] : moves) {
+      SCOPED_TRACE(testing::Message() << construct.name << ", " << name);
+      std::iota(x.begin(), x.end(), T(0));
+      ASSERT_EQ(this->create(&this->task, nx, x.data(), 0, 1, y.data(), 0, 0), ZQ_OK);
+      ASSERT_EQ(this->edit_spline(this->task, construct.order, 0, construct.bc_type, given.data(), ZQ_IC_1ST,
+                                  given.data(), c.data(), 0),
+                ZQ_OK);
+      for (i64 i = 0; i < nx; ++i) x[i] = move(i);
+      ASSERT_EQ(construct.entry(this->task, 0, ZQ_METHOD_DEFAULT, core_services()), ZQ_OK);
+      expect_right_cells(this->task, x);
+      qor_zq_kernel_DeleteTask(&this->task);
+    }
+  }
 }
 
 // Breakpoints out of order, equal or no numbers have no cells, but nothing outside the arrays is touched.
