@@ -1,4 +1,5 @@
-// Linear splines: the value at each interval's left end, and the slope.
+// Linear splines: the value at each interval's left end, and the slope. Where a function jumps, two breakpoints are
+// equal, and the interval between them has slope 0.
 #include "data_fitting/construction.h"
 #include "qor/zq_entries.h"
 
@@ -8,7 +9,8 @@ template <class T> class Linear {
  public:
   // The slopes of a large task are multiplied by the widths' reciprocals, which rounds them differently.
   Linear(const SplineTask<T>& task, bool large) : task_(task), uniform_(task.x_hint & ZQ_X_UNIFORM), large_(large) {
-    if (uniform_) inverse_step_ = T(task.nx - 1) / (task.x[1] - task.x[0]);
+    const T* const x = task.x;
+    if (uniform_ && x[0] != x[1]) inverse_step_ = T(task.nx - 1) / (x[1] - x[0]);
   }
 
   void build(Tile tile) const {
@@ -29,7 +31,9 @@ template <class T> class Linear {
   V slope(V rise, i64 i, i64 n) const {
     if (uniform_) return rise * inverse_step_;
     const V width = load_widths(task_.x, i, n);
-    return large_ ? T(1) / width * rise : rise / width;
+    const Mask<T> jumps = width == T(0);
+    const V divisor = jumps ? all(T(1)) : width;
+    return only(~jumps, large_ ? T(1) / divisor * rise : rise / divisor);
   }
 
   const SplineTask<T>& task_;

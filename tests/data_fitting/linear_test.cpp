@@ -36,6 +36,22 @@ TYPED_TEST(Linear, JoinsThePointsInEveryForm) {
   core_shuffle_items(0);
 }
 
+// Two equal breakpoints make a jump. In larger tasks slopes are computed another way.
+TYPED_TEST(Linear, IsFlatWithinAJump) {
+  using T = TypeParam;
+  for (i64 nx : {4, 200}) {
+    Problem<T> p{std::vector<T>(nx), nx, {std::vector<T>(nx)}, ZQ_BC_NONE};
+    for (i64 i = 0; i < nx; ++i) {
+      p.x[i] = T(i / 2);
+      p.y[0][i] = T(i);
+    }
+    const auto got = fit(p, linear, 2 * (nx - 1));
+    for (i64 i = 0; i < nx - 1; ++i) EXPECT_EQ(got.c[0][2 * i + 1], i % 2) << i;
+  }
+  const Problem<T> point{{3, 3}, 3, {{0, 1, 2}}, ZQ_BC_NONE, {}, {}, ZQ_X_UNIFORM};
+  EXPECT_EQ(fit(point, linear, 4).c[0], (std::vector<T>{0, 0, 1, 0}));
+}
+
 TYPED_TEST(Linear, RefusesWhatItCannotBuild) {
   using T = TypeParam;
   const Problem<T> p{{0, 1, 2}, 3, {{1, 2, 1}, {3, 4, 5}}, 0};
