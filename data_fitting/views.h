@@ -11,7 +11,8 @@ inline namespace fitting {
 
 template <class T> inline constexpr bool is_double = std::is_same_v<T, double>;
 
-// The breakpoints of a uniform grid are computed, so a caller may miss one by this much and still mean it.
+// The breakpoints of a uniform grid are computed, so a caller may miss one by this much and still mean it. It is a
+// distance in the units of x, whatever they are.
 template <class T> inline constexpr T uniform_tolerance = is_double<T> ? T(0x1p-40) : T(0x1p-12);
 
 inline bool is_layout(i64 hint) {

@@ -1,5 +1,7 @@
 // Splines without polynomials: every site takes the function's value at one breakpoint.
 #pragma once
+#include <limits>
+
 #include "data_fitting/evaluation/block.h"
 #include "data_fitting/search/cell_rules.h"
 
@@ -55,11 +57,19 @@ struct LookUp {
     if (to_start == 0) return cell - 1;
     const T to_end = cell < b.nx ? distance(grid, cell, site) : T(INFINITY);
     if (to_end == 0) return cell;
-    constexpr T tolerance = uniform_tolerance<T>;
-    return grid.uniform && (to_start <= tolerance || to_end < tolerance) ? nearest(grid, cell - 1, site) : -1;
+    if (!grid.uniform) return -1;
+    const T tolerance = tolerance_on(grid);
+    return to_start <= tolerance || to_end < tolerance ? nearest(grid, cell - 1, site) : -1;
   }
 
  private:
+  // Far from 0 a caller's breakpoints and ours differ by more than the usual tolerance: by up to 3 epsilon, relative to
+  // the larger end.
+  template <class T> static T tolerance_on(const Grid<T>& grid) {
+    const T larger_end = std::max(std::abs(grid.x[0]), std::abs(grid.last()));
+    return std::max(uniform_tolerance<T>, 4 * std::numeric_limits<T>::epsilon() * larger_end);
+  }
+
   template <class T> static T distance(const Grid<T>& grid, i64 k, T site) { return std::abs(site - grid.at(k)); }
 
   // On a fine grid the tolerance takes in many breakpoints. This goes from breakpoint k to the nearest one.

@@ -417,6 +417,20 @@ TYPED_TEST(Interpolation, TakesAGivenCellAtItsWord) {
   EXPECT_EQ(spline({1.5, 3.5, 0.5}), (std::vector<TypeParam>{0, 1, 3}));
 }
 
+// Far from 0 these differ from the library's own breakpoints by more than the usual tolerance.
+TYPED_TEST(Interpolation, LooksUpBreakpointsAsTheCallerComputesThem) {
+  using T = TypeParam;
+  const T first = T(9000.1), last = T(10000.1);
+  for (i64 nx = 2; nx <= 400; ++nx) {
+    Numbered<T> spline(first, last, nx, ZQ_TYPE_LOOKUP);
+    std::vector<T> site(nx);
+    for (i64 i = 0; i < nx; ++i) site[i] = first + T(i) * (last - first) / T(nx - 1);
+    ASSERT_EQ(spline(site), spline.numbers()) << nx;
+    site[0] += T(0.5);
+    spline(site, ZQ_ERR_LOOKUP_SITE);
+  }
+}
+
 TYPED_TEST(Interpolation, RefusesNarrowCellsThatWouldOverflow) {
   using T = TypeParam;
   Spline<T> spline(20, 1, 2, ZQ_TYPE_STANDARD, true);
