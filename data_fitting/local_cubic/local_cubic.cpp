@@ -70,13 +70,15 @@ template <class Kind, class T> class LocalCubic {
   static constexpr bool is_hermite = std::is_same_v<Kind, Hermite>;
 
   void find_widths(Window<T>& w) const {
-    for (i64 k = w.begin; k < w.end; ++k) w.h[k] = grid_.width(w.first + k);
+    for (i64 k = w.begin; k < w.end; k += lanes) {
+      w.h.store(k, grid_.uniform ? all(grid_.h) : load_widths(grid_.x, w.first + k, w.end - k));
+    }
     for (i64 k = 0; k < w.n; k += lanes) w.inverse_h.store(k, T(1) / w.h.load(k));
   }
 
   void find_slopes(Window<T>& w, i64 function) const {
     const Values<T> y(task_, function);
-    for (i64 k = w.begin; k <= w.end; ++k) w.y[k] = y[w.first + k];
+    for (i64 k = w.begin; k <= w.end; k += lanes) w.y.store(k, load_values(y, w.first + k, w.end + 1 - k));
     for (i64 k = -w.halo; k < w.n + w.halo; k += lanes) w.m.store(k, (w.y.load(k + 1) - w.y.load(k)) / w.h.load(k));
     // Beyond an end the slopes are mirrored, so that there they change as much as beside it.
     if (w.grid_begin > -w.halo) w.m[w.grid_begin - 1] = w.m[w.grid_begin + 1];
