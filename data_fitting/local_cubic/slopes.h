@@ -4,6 +4,7 @@
 // derivative depends on; and the kind whose derivative it takes at the `Seam`, where a periodic function closes.
 #pragma once
 #include "data_fitting/views.h"
+#include "vector_math/lanes.h"
 
 inline namespace fitting {
 
@@ -36,8 +37,10 @@ struct Hyman {
   using Seam = Bessel;
 
   // Hyman's monotonicity filter on Bessel's derivative d: 0 at an extremum, else |d| <= 3 min(|m_left|, |m_right|).
+  // Signs tell an extremum, as the product of two small slopes could vanish.
   template <class T, class V> static V derivative(const Neighbourhood<V>& a, Stretch stretch) {
-    const V d = a.m_left * a.m_right <= V{} ? V{} : Bessel::derivative<T>(a, stretch);
+    const auto is_peak = (a.m_left >= V{}) & (a.m_right <= V{}), is_trough = (a.m_left <= V{}) & (a.m_right >= V{});
+    const V d = is_peak | is_trough ? V{} : Bessel::derivative<T>(a, stretch);
     const V left = magnitude(a.m_left), right = magnitude(a.m_right);
     const V limit = T(3) * (left < right ? left : right);
     const V limited = d < V{} ? -limit : limit;
@@ -49,19 +52,32 @@ struct Akima {
   static constexpr i64 min_nx = 5, reach = 2;
   using Seam = Akima;
 
-  // Akima's formula is 0 / 0 where the slopes don't change. Weights whose sum is below this count as no change.
+  // Akima's formula is 0 / 0 where the slopes don't change, and next to that it weighs their rounding errors. So
+  // changes count as none if they add up to less than this. It is a slope in the units of the task, so where the slopes
+  // themselves are small, the changes must also be less than a certain share of them.
   template <class T> static constexpr T threshold = T(is_double<T> ? 1e-10 : 1e-6);
+  template <class T> static constexpr T share = T(is_double<T> ? 1e-6 : 1e-3);
 
   // The slopes beside the breakpoint, each weighted by how much they change on the other side, or else their mean.
   template <class T, class V> static V derivative(const Neighbourhood<V>& a, Stretch stretch) {
-    const V left = magnitude(a.m_left - a.m_far_left), right = magnitude(a.m_far_right - a.m_right);
-    const V sum = left + right;
-    const V mean = (a.m_left + a.m_right) * T(0.5);
-    const V weighted = (right * a.m_left + left * a.m_right) / sum;
+    V left = magnitude(a.m_left - a.m_far_left);
+    V right = magnitude(a.m_far_right - a.m_right);
+    V sum = left + right;
     // A sum at the threshold, or one that is no number, counts as small in the bulk only. As a float the threshold lies
     // below 1e-6.
-    if (stretch == Stretch::bulk) return sum > threshold<T> ? weighted : mean;
-    return (is_double<T> ? sum < threshold<T> : sum <= threshold<T>) ? mean : weighted;
+    auto small = is_double<T> ? sum < threshold<T> : sum <= threshold<T>;
+    if (stretch == Stretch::bulk) small = !(sum > threshold<T>);
+    const auto unchanged = small & !(sum > share<T> * (abs(a.m_left) + abs(a.m_right)));
+
+    const V one = V{} + 1;
+    if constexpr (!is_double<T>) {  // the products of small floats could vanish
+      const V scale = small & !unchanged ? V{} + T(0x1p80) : one;
+      left *= scale;
+      right *= scale;
+      sum *= scale;
+    }
+    const V mean = (a.m_left + a.m_right) * T(0.5);
+    return unchanged ? mean : (right * a.m_left + left * a.m_right) / (unchanged ? one : sum);
   }
 };
 

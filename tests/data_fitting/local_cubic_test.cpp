@@ -1,4 +1,6 @@
 // The construction of Akima, Bessel, Hyman and Hermite cubic splines.
+#include <cfenv>
+
 #include "spline_problem.h"
 
 namespace {
@@ -139,6 +141,30 @@ TEST(Akima, AveragesBelowItsThreshold) {
       std::copy(turn.begin(), turn.end(), &p.y[0][48]);
       const double d = fit(p, akima, 4 * (nx - 1)).c[0][4 * 50 + 1], wanted = nx == 100 ? serial : threaded;
       EXPECT_TRUE(d == wanted || (std::isnan(d) && std::isnan(wanted))) << d << " for " << wanted << ", nx " << nx;
+    }
+  }
+}
+
+// A step between flat stretches, and rough values. In other units, the derivatives are the same in those units.
+TYPED_TEST(LocalCubic, DoesNotDependOnUnits) {
+  using T = TypeParam;
+  for (const Entry& kind : {akima, bessel, hyman}) {
+    for (i64 nx : {40, 600}) {
+      auto p = rough_problem<T>(nx, 2, ZQ_BC_FREE_END, false);
+      for (i64 i = 0; i < nx; ++i) p.y[0][i] = T(i < nx / 2 ? 20 : 20.04);
+      auto q = p;
+      for (T& x : q.x) x *= T(0x1p30);
+      for (auto& y : q.y) {
+        for (T& v : y) v *= T(0x1p-50);
+      }
+      std::feclearexcept(FE_ALL_EXCEPT);
+      const auto expected = this->fit_all(p, kind), got = this->fit_all(q, kind);
+      EXPECT_FALSE(std::fetestexcept(FE_INVALID | FE_DIVBYZERO)) << kind.name;
+      for (i64 j = 0; j < 2; ++j) {
+        for (i64 i = 0; i < nx - 1; ++i) {
+          ASSERT_EQ(got.c[j][4 * i + 1] * T(0x1p80), expected.c[j][4 * i + 1]) << kind.name << ", " << nx << ", " << i;
+        }
+      }
     }
   }
 }
