@@ -23,22 +23,23 @@ template <class T> void drop_buckets(SplineTask<T>& task) {
 
 // Fills the table for the breakpoints as they are now.
 template <class T> void fill_buckets(SplineTask<T>& task) {
-  const T* const x = task.x;
+  const T *const x = task.x, first = x[0];
   const SearchBucketTable table = task.bucket_table;
   const i64 last = task.nx - 1, count = task.bucket_count;
-  task.bucket_scale = T(count) / (x[last] - x[0]);
+  const T scale = T(count) / (x[last] - first);
+  task.bucket_scale = scale;
 
-  // A breakpoint bounds the bucket after its own from below, and the one before it from above. Where a bucket is empty,
-  // the bounds pass on to its neighbours.
-  std::fill_n(table, count, SearchBucket{0, last});
-  for (i64 i = 1; i <= last; ++i) {
-    const i64 bucket = bucket_of(x[i], x[0], task.bucket_scale, count);
-    if (bucket == 0 || bucket == count) continue;
-    table[bucket + 1].lo = i;
-    table[bucket - 1].hi = std::min(table[bucket - 1].hi, i);
+  // Where a bucket begins, the one before it ends. `next` is the first breakpoint beyond that border.
+  i64 next = 1;
+  table[0].lo = 0;
+  for (i64 k = 1; k < count; ++k) {
+    while (next < last && (x[next] - first) * scale < T(k)) ++next;
+    // Those before the second bucket, and those that round into the copy, bound no other.
+    const bool any_before = k > 1 && next > table[0].hi, any_after = (x[next] - first) * scale < T(count);
+    table[k].lo = any_before ? next - 1 : 0;
+    table[k - 1].hi = any_after ? next : last;
   }
-  for (i64 k = 1; k < count; ++k) table[k].lo = std::max(table[k].lo, table[k - 1].lo);
-  for (i64 k = count - 2; k >= 0; --k) table[k].hi = std::min(table[k].hi, table[k + 1].hi);
+  table[count - 1].hi = last;
   table[count] = table[count - 1];
 }
 
