@@ -151,9 +151,10 @@ template <class T, bool uniform> i32 build(const SplineTask<T>& task, Ends ends,
   const bool small = n <= max_closed_form_nx, apart = threads_pay(n, threads.count());
   const i64 slices = small ? 1 : apart ? threads.count() : functions;
 
-  const Scratch scratch(NaturalCubic<T, uniform>::scratch_size(task, slices) * sizeof(T));
-  if (!scratch) return ZQ_ERR_NO_MEMORY;
-  const NaturalCubic<T, uniform> spline(task, ends, scratch.as<T>(), slices);
+  constexpr i64 scratch_on_stack = 256;
+  Buffer<T, scratch_on_stack> scratch(NaturalCubic<T, uniform>::scratch_size(task, slices));
+  if (!scratch.data()) return ZQ_ERR_NO_MEMORY;
+  const NaturalCubic<T, uniform> spline(task, ends, scratch.data(), slices);
   return small ? spline.build_small() : apart ? spline.build_apart(threads) : spline.build_together();
 }
 
