@@ -129,8 +129,11 @@ template <class T> class PeakRule {
   bool threads_pay(i64 nsite, i64 /* threads */) const { return nsite > 1200 || nx_ > 1200; }
 };
 
-// Bisects the breakpoints of the site's bucket, or all of them when the task has no table, and counts the last few in
-// two registers. It does so without branches that depend on the site, which the processor could only guess.
+// Finds the cell in three steps, without branches that depend on the site, which the processor could only guess:
+//   1. The site's bucket tells two breakpoints that it lies between. Without a table these are the first and the last.
+//   2. Bisection brings them closer, until at most `window` intervals are left between them.
+//   3. In the window that begins there, every site takes the same few steps.
+// On a grid shorter than the window, bisection goes on to the end.
 template <class T> class HybridRule {
  public:
   HybridRule(const T* x, i64 nx, SearchBucketTable table, i64 bucket_count, T bucket_scale)
@@ -154,16 +157,9 @@ template <class T> class HybridRule {
   i64 operator()(T s) const {
     if (!(first_ <= s && s < last_)) return outer_cell(s);
     const SearchBucket& ends = bucket(bucket_of(s, first_, bucket_scale_, bucket_count_));
-    // Throughout, x[lo] <= s < x[lo + n].
-    i64 lo = ends.lo;
-    const auto try_step = [&](i64 step) { lo += x_[lo + step] <= s ? step : 0; };
-    for (i64 n = ends.hi - lo; n > (nx_ < window ? 1 : window); n -= n / 2) try_step(n / 2);
-    if (nx_ < window) return lo + 1;
-
-    constexpr i64 lanes = Lanes<T>::count;
-    lo = std::min(lo, nx_ - window);
-    for (i64 step = window / 2; step >= 2 * lanes; step /= 2) try_step(step);
-    return lo + count_not_above(x_ + lo, s) + count_not_above(x_ + lo + lanes, s);
+    if (nx_ < window) return bisect_bucket(ends, 1, s) + 1;
+    const i64 lo = bisect_bucket(ends, window, s);
+    return cell_in_window(std::min(lo, nx_ - window), s);
   }
 
   bool threads_pay(i64 nsite, i64 threads) const {
@@ -174,6 +170,23 @@ template <class T> class HybridRule {
  private:
   static constexpr i64 short_grid = 4 * Lanes<T>::count;  // its breakpoints fill four registers
   static constexpr i64 window = search_window;
+
+  // Goes `step` breakpoints up from lo, unless that leads above the site.
+  i64 try_step(i64 lo, i64 step, T s) const { return lo + (x_[lo + step] <= s ? step : 0); }
+
+  // Where the last `max_length` intervals begin, or fewer. Throughout, x[lo] <= s < x[lo + n].
+  i64 bisect_bucket(const SearchBucket& ends, i64 max_length, T s) const {
+    i64 lo = ends.lo;
+    for (i64 n = ends.hi - lo; n > max_length; n -= n / 2) lo = try_step(lo, n / 2, s);
+    return lo;
+  }
+
+  // Steps up until two registers hold the breakpoints that are left.
+  i64 cell_in_window(i64 lo, T s) const {
+    constexpr i64 lanes = Lanes<T>::count;
+    for (i64 step = window / 2; step >= 2 * lanes; step /= 2) lo = try_step(lo, step, s);
+    return lo + count_not_above(x_ + lo, s) + count_not_above(x_ + lo + lanes, s);
+  }
 
   // As a rule a site that is no number counts as lying in the first bucket. It is bisected into the upper half until at
   // most `scan_length` intervals are left, and lies above none of their breakpoints, unless only one interval is left.
