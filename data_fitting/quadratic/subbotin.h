@@ -88,36 +88,46 @@ template <class T> class Subbotin {
     constexpr i64 max_short_rows = 64;
     const bool is_long = grid_.uniform && n_ - 2 - left_given - right_given > max_short_rows;
     T a = grid_.at(1) - t_[1];
-    if (!left_given) {
-      // (2 - q) d[0] + q d[1] = 2 dy[0] / h[0] - e[0] y'', with q = a[1] / h[0]
-      const T q = a / grid_.width(0);
-      diagonal_[0] = 2 - q;
-      super_[0] = q;
-      d_[0] = std::fma(-e_[0], second_derivative(Side::left), 2 * dy_[0] / grid_.width(0));
-    }
+    if (!left_given) build_first_row(a);
     for (i64 i = 1; i < n_ - 1; ++i) {
-      const bool before_given = right_given && i == n_ - 2, after_given = left_given && i == 1;
-      const bool in_long = is_long && !before_given && !after_given;
-      const T next_a = (in_long || before_given ? grid_.twice_rounded_at(i + 1) : grid_.at(i + 1)) - t_[i + 1];
-      // With s = h[i - 1] + h[i]: alpha = h[i] / (s a[i]), and beta = h[i - 1] / (s e[i]).
-      const T alpha = grid_.width(i) / (two_widths(i) * a), beta = grid_.width(i - 1) / (e_[i] * two_widths(i));
-      sub_[i] = e_[i - 1] * alpha;
-      super_[i] = beta * next_a;
-      diagonal_[i] = 2 + super_[i] + sub_[i];
-      // 2 (alpha dy[i - 1] + beta dy[i])
-      d_[i] = 2 * (in_long ? std::fma(dy_[i - 1], alpha, beta * dy_[i]) : std::fma(dy_[i], beta, dy_[i - 1] * alpha));
+      const bool after_given = left_given && i == 1, before_given = right_given && i == n_ - 2;
+      const bool in_long = is_long && !after_given && !before_given;
+      const T next_breakpoint = in_long || before_given ? grid_.twice_rounded_at(i + 1) : grid_.at(i + 1);
+      const T next_a = next_breakpoint - t_[i + 1];
+      build_inner_row(i, a, next_a, in_long);
       a = next_a;
     }
-    if (!right_given) {
-      // (1 - q) d[i - 1] + (1 + q) d[i] = 2 dy[i - 1] / h[i - 1] + a[i] y'', with q = a[i] / h[i - 1]
-      const i64 i = n_ - 1;
-      a = grid_.twice_rounded_at(i) - t_[i];
-      const T q = a / grid_.width(i - 1);
-      sub_[i] = 1 - q;
-      diagonal_[i] = q + 1;
-      d_[i] = std::fma(a, second_derivative(Side::right), 2 * dy_[i - 1] / grid_.width(i - 1));
-    }
+    if (!right_given) build_last_row();
   }
+
+  // (2 - q) d[0] + q d[1] = 2 dy[0] / h[0] - e[0] y'', with q = a[1] / h[0]
+  void build_first_row(T a) const {
+    const T h = grid_.width(0), q = a / h;
+    diagonal_[0] = 2 - q;
+    super_[0] = q;
+    d_[0] = std::fma(-e_[0], second_derivative(Side::left), 2 * dy_[0] / h);
+  }
+
+  // e[i - 1] alpha d[i - 1] + (2 + e[i - 1] alpha + a[i + 1] beta) d[i] + a[i + 1] beta d[i + 1]
+  //   = 2 (alpha dy[i - 1] + beta dy[i]),
+  // with alpha = h[i] / (s a[i]), beta = h[i - 1] / (s e[i]) and s = h[i - 1] + h[i].
+  void build_inner_row(i64 i, T a, T next_a, bool in_long) const {
+    const T alpha = grid_.width(i) / (two_widths(i) * a), beta = grid_.width(i - 1) / (e_[i] * two_widths(i));
+    sub_[i] = e_[i - 1] * alpha;
+    super_[i] = beta * next_a;
+    diagonal_[i] = 2 + super_[i] + sub_[i];
+    d_[i] = 2 * (in_long ? std::fma(dy_[i - 1], alpha, beta * dy_[i]) : std::fma(dy_[i], beta, dy_[i - 1] * alpha));
+  }
+
+  // (1 - q) d[i - 1] + (1 + q) d[i] = 2 dy[i - 1] / h[i - 1] + a[i] y'', with q = a[i] / h[i - 1]
+  void build_last_row() const {
+    const i64 i = n_ - 1;
+    const T h = grid_.width(i - 1), a = grid_.twice_rounded_at(i) - t_[i], q = a / h;
+    sub_[i] = 1 - q;
+    diagonal_[i] = q + 1;
+    d_[i] = std::fma(a, second_derivative(Side::right), 2 * dy_[i - 1] / h);
+  }
+
   T second_derivative(Side side) const { return ends_.at(side) == End::free ? T(0) : boundary_value(task_, side); }
 
   // A piece's c2 follows from the knot after it, but that of the last two pieces from the piece before them.
