@@ -9,7 +9,8 @@
 #include "qor/zq_types.h"
 
 // Computes the coefficients of all functions of a task. `reserved` isn't read, and `method` is ZQ_METHOD_DEFAULT.
-// Refusals: ZQ_ERR_METHOD, _NX, _YHINT, _BC_TYPE, _BC, _Y, _COEFF, _IC_TYPE, _IC, _NY and _PERIODIC.
+// It notices if the breakpoints were written over in place, and keeps searches right.
+// Refusals: ZQ_ERR_METHOD, _NX, _YHINT, _BC_TYPE, _BC, _Y, _COEFF, _ORDER, _IC_TYPE, _IC, _NY and _PERIODIC.
 // Failures: ZQ_ERR_NO_MEMORY and _SOLVER.
 template <class T>
 using ConstructionEntry = std::int32_t(SplineTask<T>* task, std::int64_t reserved, std::int64_t method,
@@ -31,7 +32,9 @@ std::int32_t qor_zq_kernel_DeleteTask(SplineTaskHandle task);
 
 // Describes the spline: its ZQ_ORDER_, ZQ_TYPE_, ZQ_BC_ and ZQ_IC_ codes, the values that the conditions need, and room
 // for the coefficients. Each function has (nx - 1) * order of them, or nx * order in a Subbotin quadratic. A null
-// `coeff` keeps the task's. ZQ_ERR_NULL_TASK, _ORDER, _TYPE, _BC, _IC, _IC_TYPE, _NY, _NO_MEMORY.
+// `coeff` keeps the task's. But give it again after a change of order, type, nx or ny: else it stays laid out as
+// before, and several functions write over each other's. ZQ_ERR_NULL_TASK, _ORDER, _TYPE, _BC, _IC, _IC_TYPE, _NY,
+// _NO_MEMORY.
 std::int32_t qor_zq_kernel_sEditPPSpline1D(SplineTask<float>* task, std::int64_t order, std::int64_t type,
                                            std::int64_t bc_type, const float* bc, std::int64_t ic_type, const float* ic,
                                            float* coeff, std::int64_t coeff_hint);
@@ -40,7 +43,9 @@ std::int32_t qor_zq_kernel_dEditPPSpline1D(SplineTask<double>* task, std::int64_
                                            const double* ic, double* coeff, std::int64_t coeff_hint);
 
 // Sets an array, from ZQ_ATTR_X to ZQ_ATTR_COEFF. Values and coefficients are laid out by the counts and hints that the
-// task has now. ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NY, _NO_MEMORY; for a null pointer _X, _Y, _IC, _BC or _COEFF.
+// task has now, so set them again after a new nx. Set x again, even to the same array, after new breakpoints were
+// written over the old ones and no construction follows: before searches, steps, look-ups, and coefficients of your
+// own. ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NY, _NO_MEMORY; for a null pointer _X, _Y, _IC, _BC or _COEFF.
 std::int32_t qor_zq_kernel_sEditPtr(SplineTask<float>* task, std::int64_t attribute, float* pointer);
 std::int32_t qor_zq_kernel_dEditPtr(SplineTask<double>* task, std::int64_t attribute, double* pointer);
 
@@ -67,7 +72,7 @@ std::int32_t qor_zq_kernel_dQueryIdxPtr(const SplineTask<double>* task, std::int
                                         double** out);
 std::int32_t qor_zq_kernel_iQueryVal(const SplineTaskHead* task, std::int64_t attribute, void* out);
 
-// Straight lines between the values.
+// Straight lines between the values. Two equal breakpoints make a jump.
 ConstructionEntry<float> qor_zq_kernel_sZQLinearSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQLinearSpline1D;
 
@@ -76,8 +81,10 @@ ConstructionEntry<double> qor_zq_kernel_dZQLinearSpline1D;
 ConstructionEntry<float> qor_zq_kernel_sZQQuadraticSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQQuadraticSpline1D;
 
-// The cubics take not-a-knot, free or periodic ends, or a pair of derivatives. This one has a continuous second
-// derivative; nx >= 2, or 3 for not-a-knot.
+// The cubics take not-a-knot, free or periodic ends, or a pair of derivatives. Their breakpoints must differ: a single
+// one that is repeated can turn all coefficients into NaN.
+//
+// This one has a continuous second derivative; nx >= 2, or 3 for not-a-knot.
 ConstructionEntry<float> qor_zq_kernel_sZQNaturalCubicSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQNaturalCubicSpline1D;
 

@@ -23,7 +23,7 @@ enum ZqStatus : std::int32_t {
   ZQ_ERR_NY = -1007,              // too few functions, or too many
   ZQ_ERR_Y = -1008,               // a function has no values
   ZQ_ERR_YHINT = -1009,           // no such layout of values, or none that allows the call
-  ZQ_ERR_ORDER = -1010,           // a negative order
+  ZQ_ERR_ORDER = -1010,           // a negative order, or not the one that the construction builds
   ZQ_ERR_TYPE = -1011,            // no such spline type, or none of that order
   ZQ_ERR_IC_TYPE = -1012,         // no such internal condition for this spline
   ZQ_ERR_IC = -1013,              // its values are missing, or its knots out of place
@@ -94,7 +94,9 @@ inline constexpr std::int64_t ZQ_TYPE_LOOKUP = 6;      // of order 0: y[i] at x[
 inline constexpr std::int64_t ZQ_TYPE_STEP_RIGHT = 7;  // of order 0, right-continuous: y[i] from x[i] on
 inline constexpr std::int64_t ZQ_TYPE_STEP_LEFT = 8;   // of order 0, left-continuous: y[i] up to x[i]
 
-// Boundary conditions. Derivatives come in pairs, the left end's in bc[0] and the right end's in bc[1].
+// Boundary conditions. Derivatives come in pairs, the left end's in bc[0] and the right end's in bc[1]. For periodic
+// cubics of the standard and Hermite types bc mustn't be null, though only two constructions read it: the one from
+// second derivatives, and the one from first ones.
 inline constexpr std::int64_t ZQ_BC_NONE = 0;
 inline constexpr std::int64_t ZQ_BC_NOT_A_KNOT = 1;
 inline constexpr std::int64_t ZQ_BC_FREE_END = 2;  // the second derivative is 0 at both ends
@@ -106,14 +108,15 @@ inline constexpr std::int64_t ZQ_BC_1ST_1ST = ZQ_BC_1ST_LEFT | ZQ_BC_1ST_RIGHT;
 inline constexpr std::int64_t ZQ_BC_1ST_2ND = ZQ_BC_1ST_LEFT | ZQ_BC_2ND_RIGHT;
 inline constexpr std::int64_t ZQ_BC_2ND_1ST = ZQ_BC_2ND_LEFT | ZQ_BC_1ST_RIGHT;
 inline constexpr std::int64_t ZQ_BC_2ND_2ND = ZQ_BC_2ND_LEFT | ZQ_BC_2ND_RIGHT;
-inline constexpr std::int64_t ZQ_BC_PERIODIC = 64;    // with the standard and Hermite types, bc mustn't be null
+inline constexpr std::int64_t ZQ_BC_PERIODIC = 64;    // a function must end with exactly the value it starts with
 inline constexpr std::int64_t ZQ_BC_QUADRATIC = 128;  // bc[0] is the value in the middle of the first interval
 
-// Internal conditions.
+// Internal conditions. For knots in the middle of the intervals, set ZQ_ATTR_IC_TYPE to ZQ_IC_KNOTS and leave ic null;
+// EditPPSpline1D refuses that pair.
 inline constexpr std::int64_t ZQ_IC_NONE = 0;
 inline constexpr std::int64_t ZQ_IC_1ST = 1;    // ic has the nx - 2 first derivatives at the inner breakpoints,
 inline constexpr std::int64_t ZQ_IC_2ND = 2;    // or the second ones; a construction takes them for what it needs
-inline constexpr std::int64_t ZQ_IC_KNOTS = 8;  // ic has x[0], a knot in each interval, and x[nx - 1]; null: midpoints
+inline constexpr std::int64_t ZQ_IC_KNOTS = 8;  // ic has x[0], a knot in each interval, and x[nx - 1]
 inline constexpr std::int64_t ZQ_IC_UNIFORM_KNOTS = ZQ_IC_KNOTS | 4;  // the knots of the first and the last interval
 
 // Hints of sites and of limits.
