@@ -90,6 +90,12 @@ TEST_P(CounterGenerator, SkipsCountsOfThreeWords) {
   EXPECT_EQ(__kivSkipAheadStreamEx(s.state, 0, nullptr), 0);
   EXPECT_EQ(__kivSkipAheadStreamEx(s.state, -1, nullptr), 0);
   EXPECT_EQ(s.draw<u32>(50), next);
+
+  const u64 whole[] = {0, 4}, half[] = {0, 2};  // 2^66 words are 2^64 blocks
+  Stream other(s);
+  EXPECT_EQ(__kivSkipAheadStreamEx(s.state, 2, whole), 0);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(__kivSkipAheadStreamEx(other.state, 2, half), 0);
+  EXPECT_EQ(s.draw<u32>(50), other.draw<u32>(50));
 }
 
 TEST_P(CounterGenerator, MapsWordsAroundTheMiddle) {

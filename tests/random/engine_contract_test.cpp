@@ -2,6 +2,7 @@
 // splits that agree with drawing, copies that continue alike, and the right refusals.
 #include <random>
 
+#include "qor/kiv_distributions.h"
 #include "random/stream.h"
 
 namespace {
@@ -139,7 +140,14 @@ TEST_P(Engine, SplitsIntoInterleavedStreams) {
 TEST_P(Engine, ContinuesInACopy) {
   stream.draw<float>(11);
   Stream copy(stream), other(GetParam().id, {1});
+  auto draw_gaussian = [](const Stream& from) {
+    double r;
+    EXPECT_EQ(_kivdRngGaussian(GaussianBoxMuller2, from.state, 1, &r, 0, 1), 0);
+    return r;
+  };
+  draw_gaussian(other);  // the pair's other number, which it keeps, must not survive
   ASSERT_EQ(__kivCopyStreamState(other.state, stream.state), 0);
+  EXPECT_EQ(draw_gaussian(Stream(other)), draw_gaussian(Stream(stream)));
   std::vector<double> expected = stream.draw<double>(700);
   EXPECT_EQ(copy.draw<double>(700), expected);
   EXPECT_EQ(other.draw<double>(700), expected);

@@ -8,6 +8,7 @@
 #include <random>
 
 #include "core_controls.h"
+#include "qor/kiv_distributions.h"
 #include "random/stream.h"
 
 namespace {
@@ -177,6 +178,32 @@ TEST(StreamImage, RefusesStatesThatEnginesCannotRun) {
   // Derived lanes, powers and a missing multiplier come back as they were.
   Image damaged = with(with(mcg, block + 40, u64(99)), state + 4, 0);
   EXPECT_EQ(load(damaged).image(), mcg);
+}
+
+// A search in a damaged one might not end.
+TEST(StreamImage, BringsNoTablesOfDistributions) {
+#define DRAW(name, ...) [](StreamState* stream, i32* r) { return _kiviRng##name(0, stream, 100, r, __VA_ARGS__); }
+  const struct {
+    int (*draw)(StreamState*, i32* r);
+    int table, bytes;  // where it lies, counted from the image's end
+  } cases[] = {
+      {DRAW(Poisson, 5), 352, 168},
+      {DRAW(Poisson, 50), 616, 256},
+      {DRAW(Binomial, 50, 0.3), 512, 376},
+      {DRAW(Negbinomial, 2, 0.5), 1312, 520},
+      {DRAW(Hypergeometric, 20, 8, 7), 64, 64},
+  };
+#undef DRAW
+  for (const auto& c : cases) {
+    i32 r[100], expected[100];
+    Stream stream(BRNG_MT19937, {1});
+    ASSERT_EQ(c.draw(stream.state, r), 0);
+    Image image = stream.image();
+    std::fill_n(image.end() - c.table, c.bytes, 0);
+    ASSERT_EQ(c.draw(load(image).state, r), 0);
+    ASSERT_EQ(c.draw(stream.state, expected), 0);
+    EXPECT_TRUE(std::equal(r, r + 100, expected)) << c.table;
+  }
 }
 
 // An image's addresses would decide what code runs.
