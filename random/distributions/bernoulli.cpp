@@ -4,7 +4,8 @@
 int _kiviRngBernoulli(int, StreamState* stream, int n, i32* r, double p) {
   const int status = _kivsRngUniform(KIV_METHOD_DEFAULT, stream, n, reinterpret_cast<float*>(r), 0, 1);
   if (status < 0) return status;
-  const i32 limit = std::bit_cast<i32>(float(p));  // the bits of floats that aren't negative compare as they do
+  const float chance = p == 1 ? INFINITY : float(p);  // rounding may make a uniform number 1
+  const i32 limit = std::bit_cast<i32>(chance);       // the bits of floats that aren't negative compare as they do
   for (int i = 0; i < n; ++i) r[i] = r[i] < limit;
   return status;
 }

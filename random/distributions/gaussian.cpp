@@ -1,17 +1,15 @@
 // Gaussian numbers: by Box and Muller's transform, or by the inverse distribution function.
-#include <cstring>
-
 #include "random/distributions/box_muller.h"
 #include "random/distributions/chunk_records.h"
 
 namespace {
 
 // The error callback, which keeps results finite. At -1 and 1 the inverse error function gives what it gives next to
-// them: at 1 - 2^-24, or 1 - 2^-53.
+// them: at 1 - 2^-24, or 1 - 2^-53. The logarithm of 0 becomes such a value too, and its number lies within 4
+// deviations. With that of the smallest subnormal it could lie at 38, and outweigh all others in a sum of lognormal
+// numbers.
 template <class T> i32 finite_result(PuxErrorContext* report) {
   constexpr double largest_erfinv = sizeof(T) == 4 ? 0x1.ea8f96p+1 : 0x1.7744f8f74e94ap+2;
-  const bool is_logarithm = std::strcmp(report->func_name, sizeof(T) == 4 ? "vsLn" : "vdLn") == 0;
-  if (report->code == PUX_STATUS_SINGULARITY && is_logarithm) return finite_ln_zero<T>(report);
   if (report->code == PUX_STATUS_SINGULARITY || report->code == PUX_STATUS_DOMAIN)
     report->r1 = report->r2 = report->a1 < 0 ? -largest_erfinv : largest_erfinv;
   return 0;

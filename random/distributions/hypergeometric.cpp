@@ -205,13 +205,12 @@ void test_by_squeeze(const HypergeometricH2peSetup& hat, const Reduced& law, Can
 
 // An exponential tail that begins at x = edge, and at u = start. `step` is 1 / rate, with the sign of ln v's effect.
 void place_tail(Candidates tail, float start, float rate, float step, float edge, float upper) {
-  if (tail.count == 0) return;
-  pux::Ln(tail.count, tail.v, tail.x);
+  take_ln_v(tail);
   for (int i = 0; i < tail.count; ++i) {
     const float x = std::fma(tail.x[i], step, edge);
     tail.x[i] = x;
     tail.v[i] = tail.v[i] * rate * (tail.u[i] - start);
-    tail.alive[i] = (0 <= x) & (x <= upper);
+    tail.alive[i] &= (0 <= x) & (x <= upper);
   }
 }
 

@@ -201,8 +201,7 @@ void place_parallelogram(Candidates list, const typename NegbinomialHat<T>::Para
   }
 }
 template <class T> void place_tail(Candidates list, const typename NegbinomialHat<T>::Tail shape, T first_u) {
-  if (list.count == 0) return;
-  pux::Ln(list.count, list.v, list.x);
+  take_ln_v(list);
   for (int i = 0; i < list.count; ++i) {
     list.x[i] = affine(shape.rate, list.x[i], shape.start);
     list.v[i] = float((list.u[i] - first_u) * list.v[i] * shape.height);

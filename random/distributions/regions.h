@@ -81,6 +81,14 @@ inline void truncate(Candidates list, float upper = std::numeric_limits<float>::
   }
 }
 
+// Writes ln v to x, from which a tail's points are made. Where v is 0 the point would lie beyond all that the law can
+// give, and its height of 0 would pass any test: such a candidate is rejected.
+inline void take_ln_v(Candidates tail) {
+  if (tail.count == 0) return;
+  pux::Ln(tail.count, tail.v, tail.x);
+  for (int i = 0; i < tail.count; ++i) tail.alive[i] = tail.v[i] > 0;
+}
+
 // The hat of BTPE and PTPE. The triangle lies under the law: its candidates need no test.
 namespace triangle_hat {
 
@@ -88,8 +96,7 @@ enum Region { Triangle, Parallelograms, LeftTail, RightTail, regions };
 
 // An exponential tail that begins at x = edge, and at u = start. `step` is 1 / rate, with the sign of ln v's effect.
 inline void place_tail(Candidates tail, float start, float rate, float step, float edge) {
-  if (tail.count == 0) return;
-  pux::Ln(tail.count, tail.v, tail.x);
+  take_ln_v(tail);
   for (int i = 0; i < tail.count; ++i) {
     tail.x[i] = tail.x[i] * step + edge;
     tail.v[i] = (tail.u[i] - start) * tail.v[i] * rate;

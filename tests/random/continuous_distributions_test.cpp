@@ -287,7 +287,7 @@ TYPED_TEST(Continuous, StayFiniteAtTheEndsOfTheUnitInterval) {
       {"Rayleigh", DRAW(Rayleigh, 0, s, 1, r, 0, 1), std::sqrt(-ln)},
       {"chi-square", DRAW(ChiSquare, 0, s, 1, r, 4), -2 * ln},
       {"Gaussian 0", DRAW(Gaussian, 0, s, 1, r, 7, 1), 7},
-      {"Gaussian 1", DRAW(Gaussian, 1, s, 2, r, 0, 1), std::sqrt(-2 * ln), 1},
+      {"Gaussian 1", DRAW(Gaussian, 1, s, 2, r, 0, 1), std::sqrt(2 * end), 1},
       {"Gaussian 2", DRAW(Gaussian, 2, s, 1, r, 0, 1), -end * std::sqrt(2)},
       {"beta", DRAW(Beta, 0, s, 1, r, 1, 1, 2, 3), 5},
       {"gamma", DRAW(Gamma, 0, s, 1, r, 2, 0, 1), T(2) - 1. / 3},

@@ -264,12 +264,14 @@ TEST_F(Integer, AreMadeOfSingleUniformNumbers) {
       {bernoulli(0.5), 0.5, 0},
       {bernoulli(0.5), 0.25, 1},
       {bernoulli(0), 0, 0},
-      {bernoulli(1), 0.9999, 1},
+      {bernoulli(1), 1, 1},
       {geometric(0.5), 0, 149},
       {geometric(0.5), 0.3, 1},
       {geometric(1), 0, 0},
       {geometric(0), 0.5, INT32_MIN},
       {uniform(-7, -3), 0.3, -6},
+      {uniform(-7, -3), 1, -4},
+      {uniform(INT32_MAX - 9, INT32_MAX), 1 - 0x1p-32, INT32_MAX - 1},  // rounds to INT32_MAX
       {binomial(3, 0), 0.9, 0},
       {binomial(3, 1), 0.9, 3},
       {binomial(3, 0.5), 0.9, 0},
@@ -303,11 +305,30 @@ TEST_F(Integer, EndWhateverTheNumbers) {
     for (const Case& c : all_cases()) {
       i32 r[3];
       const int status = draw_from_constant(c, u, 3, r);
-      if (status == 0 && c.name[0] != 'u')
+      if (status == 0)
         for (i32 x : r) EXPECT_TRUE(c.least <= x && x <= c.most) << c.name << ", " << u << ": " << x;
       else
         EXPECT_TRUE(status == 0 || status == KIV_ERR_BAD_ARGUMENT || status == KIV_ERR_ABSTRACT_TYPE) << c.name;
     }
+}
+
+// In a tail, the second number of a pair tells how far out its point lies. One in 16 is 0 here.
+TEST_F(Integer, GiveNothingImpossibleForZeros) {
+  auto refill = [](StreamState*, int* n, float* buffer, int*, int*, int*) {
+    static std::mt19937 random;
+    for (int i = 0; i < *n; ++i) buffer[i] = random() % 16 ? float(random()) * 0x1p-32f : 0;
+    return *n;
+  };
+  float buffer[1000];
+  Stream stream;
+  ASSERT_EQ(__kivsNewAbstractStream(&stream.state, 1000, buffer, 0, 1, refill), 0);
+  for (const Case& c :
+       {poisson(PoissonPtpe, 50), poisson(PoissonPtpe, 300), binomial(20000, 0.5), hypergeometric(32000, 16000, 16000),
+        hypergeometric(1000000000, 10000000, 5000), negative_binomial(50, 0.3), negative_binomial(3, 1e-7)}) {
+    i32 r[3000];
+    ASSERT_EQ(c.draw(stream.state, 3000, r), 0) << c.name;
+    for (i32 x : r) ASSERT_GT(c.chance(x), 1e-30) << c.name << ": " << x;
+  }
 }
 
 int callbacks;
