@@ -25,6 +25,7 @@ struct NegativeBinomial {
 
 constexpr double least_rejection_mode = 100;
 constexpr double least_double_mean = 0x1p30 / 100;  // from it on, the hat is kept in double precision
+constexpr double least_inversion_p = 0x1p-20;       // below it, inversion would take too many steps beyond its table
 
 // Does the method's own test, StirlingTerm, fail these parameters? It subtracts terms of the size a ln a and, in single
 // precision, rounds q, whose error grows with the candidate. In double precision it judges all candidates beyond the
@@ -293,5 +294,6 @@ int _kiviRngNegbinomial(int, StreamState* stream, int n, i32* r, double a, doubl
   setup->key_p = p;
   if (law.mean() >= least_double_mean) return by_rejection(stream, n, r, law, setup->double_hat, is_set_up);
   if (law.real_mode() >= least_rejection_mode) return by_rejection(stream, n, r, law, setup->single_hat, is_set_up);
+  if (p < least_inversion_p) return by_gamma_mixture(stream, n, r, law);
   return by_inversion(stream, n, r, law, *setup, is_set_up);
 }

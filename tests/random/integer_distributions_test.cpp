@@ -144,6 +144,7 @@ std::vector<Case> all_cases() {
       // Where the hat's formulas fail.
       negative_binomial(1.5, 0.004),
       negative_binomial(0.7, 5e-8),
+      negative_binomial(1, 9e-7),
       multinomial(1, 2, 0.3),
       multinomial(2, 32, 0.2),
       multinomial(1000, 3, 0.7),
