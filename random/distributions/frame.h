@@ -7,6 +7,7 @@
 #include <cmath>
 #include <new>
 #include <type_traits>
+#include <utility>
 
 #include "qor/kiv_distributions.h"
 #include "qor/kiv_engines.h"
@@ -35,16 +36,33 @@ class MaskedExceptions {
   MaskedExceptions(const MaskedExceptions&) = delete;
 };
 
+// What a thread's vector functions do with reports and with subnormal numbers.
+struct ThreadSettings {
+  u32 mode = qor_pux_kernel_GetMode();
+  PuxErrorCallBack callback = qor_pux_kernel_GetErrorCallBack();
+
+  void bring_back() const {
+    qor_pux_kernel_SetErrorCallBack(callback);
+    qor_pux_kernel_SetMode(mode);
+  }
+};
+
 // Sends what vector functions report to a callback of the distribution, and nowhere else.
 class OwnCallback {
-  u32 mode_ = qor_pux_kernel_SetMode(PUX_ERRMODE_CALLBACK);
-  PuxErrorCallBack callers_;
+  const ThreadSettings before_;
 
  public:
-  explicit OwnCallback(PuxErrorCallBack callback) : callers_(qor_pux_kernel_SetErrorCallBack(callback)) {}
+  // The caller's settings, while a distribution has its own; else null. A distribution may draw from another one.
+  static constinit thread_local const ThreadSettings* callers [[gnu::tls_model("initial-exec")]];
+
+  explicit OwnCallback(PuxErrorCallBack callback) {
+    qor_pux_kernel_SetErrorCallBack(callback);
+    qor_pux_kernel_SetMode(PUX_ERRMODE_CALLBACK);
+    if (!callers) callers = &before_;
+  }
   ~OwnCallback() {
-    qor_pux_kernel_SetErrorCallBack(callers_);
-    qor_pux_kernel_SetMode(mode_);
+    if (callers == &before_) callers = nullptr;
+    before_.bring_back();
   }
   OwnCallback(const OwnCallback&) = delete;
 };
@@ -53,6 +71,23 @@ class OwnCallback {
 class DistributionFrame : MaskedExceptions, OwnCallback {
  public:
   explicit DistributionFrame(PuxErrorCallBack callback) : OwnCallback(callback) {}
+};
+
+// Lets a routine of the caller's compute as it does outside of distributions.
+class CallersSettings {
+  const ThreadSettings* const callers_ = std::exchange(OwnCallback::callers, nullptr);
+  const ThreadSettings distributions_;
+
+ public:
+  CallersSettings() {
+    if (callers_) callers_->bring_back();
+  }
+  ~CallersSettings() {
+    if (!callers_) return;
+    distributions_.bring_back();
+    OwnCallback::callers = callers_;
+  }
+  CallersSettings(const CallersSettings&) = delete;
 };
 
 // What stands for the logarithm of zero: that of the smallest subnormal number, -149 ln 2 or -1074 ln 2.

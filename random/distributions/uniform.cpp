@@ -2,7 +2,15 @@
 #include "random/distributions/frame.h"
 #include "random/streams/registry.h"
 
+constinit thread_local const ThreadSettings* OwnCallback::callers = nullptr;
+
 namespace {
+
+template <class T, class Generator> int generate(Generator* generator, StreamState* stream, int n, T* r, T a, T b) {
+  if (!is_callers_own(stream->brng_id)) return generator(stream, n, r, a, b);
+  const CallersSettings settings;
+  return generator(stream, n, r, a, b);
+}
 
 // Rounding may have left the range.
 template <class T> void clamp(int n, T* r, T a, T b) {
@@ -13,11 +21,11 @@ template <class T> void clamp(int n, T* r, T a, T b) {
 
 }  // namespace
 
-#define UNIFORM(P, T)                                                               \
-  int _kiv##P##RngUniform(int method, StreamState* stream, int n, T* r, T a, T b) { \
-    const int status = brng_row(stream->brng_id).P##BRng(stream, n, r, a, b);       \
-    if (status >= 0 && method & KIV_ACCURATE_BIT) clamp(n, r, a, b);                \
-    return status;                                                                  \
+#define UNIFORM(P, T)                                                                   \
+  int _kiv##P##RngUniform(int method, StreamState* stream, int n, T* r, T a, T b) {     \
+    const int status = generate(brng_row(stream->brng_id).P##BRng, stream, n, r, a, b); \
+    if (status >= 0 && method & KIV_ACCURATE_BIT) clamp(n, r, a, b);                    \
+    return status;                                                                      \
   }
 UNIFORM(s, float)
 UNIFORM(d, double)

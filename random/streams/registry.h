@@ -8,6 +8,13 @@
 constexpr int member_bits = 20;
 constexpr i32 family_of(u32 id) { return i32(id >> member_bits) - 1; }
 
+// Do the numbers come from the caller: through an abstract stream's callback, or from a family that he registered?
+constexpr bool is_callers_own(u32 id) {
+  constexpr i32 last_built_in = family_of(BRNG_PHILOX4X32X10);
+  const i32 family = family_of(id);
+  return family > last_built_in || (family_of(BRNG_IABSTRACT) <= family && family <= family_of(BRNG_SABSTRACT));
+}
+
 // The registry row of a valid id, as every stream carries one.
 inline const BrngProperties& brng_row(u32 id) {
   i32 family, member;

@@ -270,6 +270,44 @@ TYPED_TEST(Continuous, LeaveTheThreadAsItWas) {
   qor_pux_kernel_SetMode(PUX_DEFAULT_MODE | PUX_FTZDAZ_DISABLE);
 }
 
+u32 callers_mode;
+void expect_callers_settings() {
+  EXPECT_EQ(qor_pux_kernel_GetErrorCallBack(), count_callback);
+  EXPECT_EQ(qor_pux_kernel_GetMode(), callers_mode);
+}
+int registered_floats(StreamState* stream, int n, float* r, float a, float b) {
+  expect_callers_settings();
+  return __kivsBRngMT19937(stream, n, r, a, b);
+}
+int registered_doubles(StreamState* stream, int n, double* r, double a, double b) {
+  expect_callers_settings();
+  return __kivdBRngMT19937(stream, n, r, a, b);
+}
+template <class T> int refill(StreamState*, int* n, T* buffer, int*, int*, int*) {
+  expect_callers_settings();
+  static std::mt19937 random;
+  std::generate_n(buffer, *n, [] { return T(random()) * T(0x1p-32); });
+  return *n;
+}
+
+TYPED_TEST(Continuous, LetCallersGeneratorsComputeAsOutside) {
+  using T = TypeParam;
+  BrngProperties row = brng_row(BRNG_MT19937);
+  row.sBRng = registered_floats;
+  row.dBRng = registered_doubles;
+  Stream registered(u32(__kivRegisterBrng(&row)), {1}), fed;
+  T buffer[1000], r[100];
+  by_precision<T>(__kivsNewAbstractStream, __kivdNewAbstractStream)(&fed.state, 1000, buffer, 0, 1, refill<T>);
+  qor_pux_kernel_SetErrorCallBack(count_callback);
+  qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
+  callers_mode = qor_pux_kernel_GetMode();
+  for (const Case<T>& c : all_cases<T>())
+    for (const Stream* stream : {&registered, &fed}) EXPECT_EQ(c.draw(stream->state, 100, r), 0) << c.name;
+  expect_callers_settings();
+  qor_pux_kernel_SetErrorCallBack(nullptr);
+  qor_pux_kernel_SetMode(PUX_DEFAULT_MODE | PUX_FTZDAZ_DISABLE);
+}
+
 TYPED_TEST(Continuous, StayFiniteAtTheEndsOfTheUnitInterval) {
   using T = TypeParam;
   constexpr bool is_double = sizeof(T) == 8;
