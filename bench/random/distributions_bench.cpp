@@ -71,6 +71,22 @@ void compare(const char* name, Draw draw, Peer peer, int peer_count = count) {
                [=](StreamState* s, int n, T* r) { _kiv##P##RngBeta(0, s, n, r, T(p), T(q), 0, 1); },                 \
                [=](gsl_rng* g) { return gsl_ran_beta(g, p, q); });
 
+// The same numbers, but from a call for each.
+template <class Draw> auto singly(Draw draw) {
+  return [=](StreamState* s, int n, auto* r) {
+    for (int i = 0; i < n; ++i) draw(s, 1, r + i);
+  };
+}
+
+void compare_single_numbers() {
+  compare<double>("Gaussian/singly", singly(DRAW(dRngGaussian, 2, s, n, r, 0, 1)), std::normal_distribution<double>());
+  compare<double>("exponential/singly", singly(DRAW(dRngExponential, 0, s, n, r, 0, 1)),
+                  std::exponential_distribution<double>());
+  compare<double>("gamma 3/singly", singly(DRAW(dRngGamma, 0, s, n, r, 3, 0, 1)), std::gamma_distribution<double>(3));
+  compare<i32>("Poisson 105.3/singly", singly(DRAW(iRngPoisson, 0, s, n, r, 105.3)),
+               std::poisson_distribution<i32>(105.3));
+}
+
 void compare_integers() {
   compare<i32>("integer uniform", DRAW(iRngUniform, 0, s, n, r, 0, 100), std::uniform_int_distribution<i32>(0, 99));
   compare<i32>("Bernoulli", DRAW(iRngBernoulli, 0, s, n, r, 0.3), std::bernoulli_distribution(0.3));
@@ -117,6 +133,7 @@ const int registered = [] {
   COMPARE_ALL(s, float)
   COMPARE_ALL(d, double)
   compare_integers();
+  compare_single_numbers();
   return 0;
 }();
 }  // namespace

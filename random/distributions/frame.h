@@ -18,19 +18,32 @@
 // Masks the floating-point exceptions, and leaves all other settings as they are. The caller gets the control words
 // back as they were, with the flags of MXCSR; the x87 flags are cleared.
 class MaskedExceptions {
+  // The x87 unit has the six exceptions as flags in its status word, and as masks in its control word.
+  static constexpr unsigned short x87_exceptions = 0x3f;
   unsigned short x87_;
   unsigned mxcsr_ = _mm_getcsr();
 
+  // Clearing takes longer than all else here, so first see whether a flag is set.
+  static void clear_x87_flags() {
+    unsigned short status;
+    asm volatile("fnstsw %0" : "=a"(status));
+    if (status & x87_exceptions) asm volatile("fnclex");
+  }
+
  public:
   MaskedExceptions() {
-    constexpr unsigned x87_masks = 0x3f, mxcsr_masks = _MM_MASK_MASK;  // of all six exceptions
-    asm volatile("fnclex\n\tfnstcw %0" : "=m"(x87_));
-    if (const unsigned short masked = x87_ | x87_masks; masked != x87_) asm volatile("fldcw %0" ::"m"(masked));
-    if (const unsigned masked = mxcsr_ | mxcsr_masks; masked != mxcsr_) _mm_setcsr(masked);
+    asm volatile("fnstcw %0" : "=m"(x87_));
+    if (const unsigned short masked = x87_ | x87_exceptions; masked != x87_) {
+      clear_x87_flags();  // or else one whose exception isn't masked yet would trap
+      asm volatile("fldcw %0" ::"m"(masked));
+    }
+    if (const unsigned masked = mxcsr_ | _MM_MASK_MASK; masked != mxcsr_) _mm_setcsr(masked);
     asm volatile("" ::: "memory");  // no number is read before this point
   }
   ~MaskedExceptions() {
-    asm volatile("fnclex\n\tfldcw %0" ::"m"(x87_) : "memory");
+    asm volatile("" ::: "memory");  // no number is written after this point
+    clear_x87_flags();
+    asm volatile("fldcw %0" ::"m"(x87_));
     _mm_setcsr(mxcsr_);
   }
   MaskedExceptions(const MaskedExceptions&) = delete;
@@ -38,8 +51,8 @@ class MaskedExceptions {
 
 // What a thread's vector functions do with reports and with subnormal numbers.
 struct ThreadSettings {
-  u32 mode = qor_pux_kernel_GetMode();
-  PuxErrorCallBack callback = qor_pux_kernel_GetErrorCallBack();
+  u32 mode;
+  PuxErrorCallBack callback;
 
   void bring_back() const {
     qor_pux_kernel_SetErrorCallBack(callback);
@@ -47,7 +60,8 @@ struct ThreadSettings {
   }
 };
 
-// Sends what vector functions report to a callback of the distribution, and nowhere else.
+// Sends what vector functions report to a callback of the distribution, and nowhere else. Flushing is off from here on,
+// which spares each call of a function to switch it.
 class OwnCallback {
   const ThreadSettings before_;
 
@@ -55,9 +69,9 @@ class OwnCallback {
   // The caller's settings, while a distribution has its own; else null. A distribution may draw from another one.
   static constinit thread_local const ThreadSettings* callers [[gnu::tls_model("initial-exec")]];
 
-  explicit OwnCallback(PuxErrorCallBack callback) {
-    qor_pux_kernel_SetErrorCallBack(callback);
-    qor_pux_kernel_SetMode(PUX_ERRMODE_CALLBACK);
+  explicit OwnCallback(PuxErrorCallBack callback)
+      : before_{qor_pux_kernel_SetMode(PUX_ERRMODE_CALLBACK | PUX_FTZDAZ_DISABLE),
+                qor_pux_kernel_SetErrorCallBack(callback)} {
     if (!callers) callers = &before_;
   }
   ~OwnCallback() {
@@ -76,7 +90,7 @@ class DistributionFrame : MaskedExceptions, OwnCallback {
 // Lets a routine of the caller's compute as it does outside of distributions.
 class CallersSettings {
   const ThreadSettings* const callers_ = std::exchange(OwnCallback::callers, nullptr);
-  const ThreadSettings distributions_;
+  const ThreadSettings distributions_ = {qor_pux_kernel_GetMode(), qor_pux_kernel_GetErrorCallBack()};
 
  public:
   CallersSettings() {

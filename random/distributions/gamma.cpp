@@ -96,7 +96,9 @@ template <class T> int marsaglia_tsang(StreamState* stream, int n, T* r, T alpha
   const MarsagliaTsang<T> method(alpha);
   auto* carry = kept_record<GammaCarry<T>>(stream, sizeof(T) == 4 ? CHUNK_SGAMMA : CHUNK_DGAMMA);
   if (!carry) return KIV_ERR_NO_MEMORY;
-  T x[max_pairs + 1] = {carry->x}, u[max_pairs + 1] = {carry->u};
+  T x[max_pairs + 1], u[max_pairs + 1];
+  x[0] = carry->x;
+  u[0] = carry->u;
   int carried = carry->u >= 0, status = KIV_OK;
   carry->u = carry->none;
   if (n <= 0) return KIV_OK;

@@ -12,10 +12,22 @@ constexpr double largest_stirling_mean = 0x1p16;
 
 constexpr float stirling_1 = 1 / 12.f, stirling_3 = 1 / 360.f;  // ln k! = ... + 1 / (12 k) - 1 / (360 k^3)
 
+// f(k) / f(k - 1) = lambda / k
+void set_up(RatioTable<float, 32>& ratios, double mode, double mean) {
+  double below = 1, above = 1;
+  for (int j = 0; j < ratios.reach; ++j) {
+    below = below * (mode - j) / mean;
+    above = above * mean / (mode + j + 1);
+    ratios[-(j + 1)] = float(below);
+    ratios[j + 1] = float(above);
+  }
+}
+
 // The numerical constants are the method's published ones.
-PtpeHat ptpe_hat(double lambda) {
-  PtpeHat hat{};
+void set_up(PtpeHat& hat, double lambda) {
   const float mean = float(lambda), mode = float(i32(lambda));
+  // The table takes most of the time, and is the same for all means that make the same float.
+  if (hat.key != mean || hat.mode != mode) set_up(hat.ratios, mode, mean);
   hat.key = mean;
   hat.mode = mode;
 
@@ -44,16 +56,6 @@ PtpeHat ptpe_hat(double lambda) {
   hat.inverse_mode_cubed = hat.inverse_mode * hat.inverse_mode * hat.inverse_mode;
   hat.ln_mode_by_mean = float(__kivdLn(mode * (1 / lambda)));
   hat.g0 = hat.xm * hat.ln_mode_by_mean - mode + hat.inverse_mode * stirling_1 - hat.inverse_mode_cubed * stirling_3;
-
-  // f(k) / f(k - 1) = lambda / k
-  double below = 1, above = 1;
-  for (int j = 0; j < hat.ratios.reach; ++j) {
-    below = below * (double(mode) - j) / mean;
-    above = above * mean / (double(mode) + j + 1);
-    hat.ratios[-(j + 1)] = float(below);
-    hat.ratios[j + 1] = float(above);
-  }
-  return hat;
 }
 
 // Beyond the table, its products are carried on to y. They only fall, so that they can end once they are below v.
@@ -100,7 +102,7 @@ template <class Test> int draw_ptpe(StreamState* stream, int n, i32* r, const Pt
 }
 
 int by_rejection(StreamState* stream, int n, i32* r, double lambda, PtpeHat& hat) {
-  if (hat.key != lambda) hat = ptpe_hat(lambda);
+  if (hat.key != lambda) set_up(hat, lambda);
   if (hat.key <= largest_product_mean) {
     return draw_ptpe(stream, n, r, hat, [&](Candidates list) {
       Undecided undecided(list);

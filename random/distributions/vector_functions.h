@@ -10,11 +10,13 @@ namespace pux {
 // The slots of a function's record. Bulk is what distributions take for their arrays: LA for floats, EP for doubles.
 enum Slot { LA, HA, EP, Bulk };
 
+// It takes less time to read the mode than to set it, and hardly ever is there anything to set.
 template <class Kernel, class... Arguments>
 void call(const PuxTTable<Kernel>& record, Slot slot, Arguments... arguments) {
-  const u32 mode = qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
+  const u32 mode = qor_pux_kernel_GetMode();
+  if ((mode & PUX_FTZDAZ_MASK) != PUX_FTZDAZ_DISABLE) qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
   record.kernel[slot](arguments...);
-  qor_pux_kernel_SetMode(mode);
+  if (qor_pux_kernel_GetMode() != mode) qor_pux_kernel_SetMode(mode);
 }
 
 #define FUNCTION(name)                                                                             \

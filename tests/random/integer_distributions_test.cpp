@@ -223,6 +223,20 @@ TEST_F(Integer, GiveTheSameNumbersWhateverTheStreamKeeps) {
   }
 }
 
+// Means next to each other have some of it in common, but not all.
+TEST_F(Integer, KeepTheSetUpOfTheLastPoissonMean) {
+  Stream stream(BRNG_MT19937, {9});
+  for (double mean : {50.2, 50.7}) {
+    Stream bare(stream);
+    __kivDeleteChunksById(bare.state, CHUNK_POISSON);
+    i32 r[1000], expected[1000];
+    ASSERT_EQ(_kiviRngPoisson(PoissonPtpe, bare.state, 1000, expected, mean), 0);
+    ASSERT_EQ(_kiviRngPoisson(PoissonPtpe, stream.state, 1000, r, mean), 0);
+    EXPECT_TRUE(std::equal(r, r + 1000, expected)) << mean;
+    EXPECT_EQ(stream.image(), bare.image()) << mean;
+  }
+}
+
 TEST_F(Integer, GiveTheSameNumbersInLargePortions) {
   constexpr int n = 6000;
   for (const Case& c : all_cases()) {
