@@ -10,6 +10,9 @@
 //  - KIV_ERR_BAD_ARGUMENT, if it rejects candidates and 2^20 of them fail in a row.
 // After an error r holds nothing of use. The same calls on the same stream give the same numbers; from one make of
 // processor to another last bits may differ, and with them, rarely, the decision on a candidate.
+//
+// Draw blocks of numbers: most take 1 to 10 ns each, and most calls 50 to 200 ns beside them. A call needs up to 90 KB
+// of stack.
 #pragma once
 #include "qor/kiv_types.h"
 
@@ -20,7 +23,8 @@ constexpr int KIV_ACCURATE_BIT = 0x40000000;
 
 enum KivGaussianMethod {
   GaussianBoxMuller,   // one number of each pair of uniform numbers
-  GaussianBoxMuller2,  // two; after an odd count the stream keeps the second for the next call
+  GaussianBoxMuller2,  // two; after an odd count the stream keeps the second for the next call, also through a skip.
+                       // So copies that skip apart start alike: draw an even count before you split a stream
   GaussianInverse,     // one of each uniform number, by the inverse distribution function; suits quasi-random streams
 };
 

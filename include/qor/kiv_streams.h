@@ -11,9 +11,10 @@ extern "C" {
 // ---- Creating, copying and deleting
 
 // Creates a stream of the generator `id` from the n words `params`, whose meaning BrngId tells, and stores it in
-// *stream. Missing words have defaults; with n = 0, params may be null. If the generator refuses them, *stream is set
-// all the same and must be deleted. Statuses: KIV_ERR_INVALID_BRNG, also for the abstract generators, and
-// KIV_ERR_BAD_ARGUMENT for a quasi-random polynomial of an unfit degree.
+// *stream. Missing words have defaults; with n = 0, params may be null. A quasi-random generator that is asked for more
+// dimensions than it has direction numbers for, 40 of Sobol's or 318 of Niederreiter's, gives points of one. If the
+// generator refuses them, *stream is set all the same and must be deleted. Statuses: KIV_ERR_INVALID_BRNG, also for the
+// abstract generators, and KIV_ERR_BAD_ARGUMENT for a quasi-random polynomial of an unfit degree.
 int __kivNewStreamEx(StreamState** stream, std::uint32_t id, int n, const std::uint32_t* params);
 
 // Create a stream of the caller's own numbers: raw words, or doubles or floats that are uniform from a to b. It reads
@@ -47,6 +48,16 @@ int __kivLeapfrogStream(StreamState* stream, std::uint32_t k, int nstreams);
 
 // Skips nskip numbers of the generator. Statuses: KIV_ERR_NO_SKIPAHEAD, also for a skip beyond a quasi-random
 // sequence's end; KIV_ERR_NO_AES.
+//
+// A continuous distribution takes so many of the generator's numbers for each of its own:
+//    1              Uniform, Exponential, Gumbel, Cauchy, Rayleigh, Weibull, and Gaussian by GaussianInverse
+//    1, in pairs    Gaussian by GaussianBoxMuller2
+//    2              Laplace, and Gaussian by GaussianBoxMuller
+//    as Gaussian    Lognormal, and each element of GaussianMV
+//    nu, or nu / 2  ChiSquare, for nu = 1 and 3, or for an even nu up to 16
+//    it varies      ChiSquare for any other nu, Gamma and Beta, since they reject candidates
+// What a distribution keeps for its next call, as GaussianBoxMuller2 and Gamma do, stays through a skip. So split a
+// sequence before you draw from it, or else its parts may start with the same number.
 int __kivSkipAheadStream(StreamState* stream, std::uint64_t nskip);
 
 // The same for a count of n words, the lowest first. Statuses: KIV_ERR_NO_SKIPAHEAD_EX, KIV_ERR_NO_AES.
@@ -55,7 +66,8 @@ int __kivSkipAheadStreamEx(StreamState* stream, int n, const std::uint64_t* nski
 // ---- Saving and loading. A file and an image in memory have the same bytes. A file's name is the first `namelen`
 // bytes of `name` or, if that is negative, those up to a zero byte.
 
-// Statuses: KIV_ERR_FILE_OPEN, KIV_ERR_FILE_WRITE, KIV_ERR_FILE_CLOSE.
+// Overwrites the file in place. To keep an older image until the new one is complete, save under another name and then
+// rename it. Statuses: KIV_ERR_FILE_OPEN, KIV_ERR_FILE_WRITE, KIV_ERR_FILE_CLOSE.
 int __kivSaveStreamF(const StreamState* stream, const char* name, int namelen);
 
 // Creates a stream that goes on where the saved one stood; after an error *stream is null. An abstract stream comes

@@ -47,10 +47,12 @@ enum BrngId : std::uint32_t {
   BRNG_MRG32K3A = 0x300000,        // combined recursive. Three words for each of two components. Skip, long skip
   BRNG_MCG59 = 0x400000,           // multiplicative, modulo 2^59. The low and the high word. Leapfrog, skip, bits
   BRNG_WH = 0x500000,              // Wichmann-Hill. One word for each of four components. Leapfrog, skip
-  BRNG_SOBOL = 0x600000,           // quasi-random points, component by component. See QrngFormat. Skip
+  BRNG_SOBOL = 0x600000,           // quasi-random points, component by component. See QrngFormat. Skip.
+                                   // More than 40 dimensions become one if the caller brings no numbers for them
   BRNG_NIEDERR = 0x700000,         // the same, Niederreiter's
   BRNG_MT19937 = 0x800000,         // Mersenne twister. Any number of words. Skip, bits
-  BRNG_MT2203 = 0x900000,          // a family of smaller twisters, likewise; their skip takes as long as drawing
+  BRNG_MT2203 = 0x900000,          // a family of smaller twisters, likewise; their skip takes as long as drawing.
+                                   // With equal seeds, members start alike for some 500 numbers: give each its own
   BRNG_IABSTRACT = 0xA00000,       // the caller's own words: see __kiviNewAbstractStream
   BRNG_DABSTRACT = 0xB00000,       // doubles
   BRNG_SABSTRACT = 0xC00000,       // floats

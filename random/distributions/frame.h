@@ -104,7 +104,9 @@ class CallersSettings {
   CallersSettings(const CallersSettings&) = delete;
 };
 
-// What stands for the logarithm of zero: that of the smallest subnormal number, -149 ln 2 or -1074 ln 2.
+// What stands for the logarithm of zero: that of the smallest subnormal number, -149 ln 2 or -1074 ln 2. Long
+// simulations meet it: the twisters and some others give a 0 once in 2^32 numbers, and once in 2^26 floats where these
+// come from a SignedMap.
 template <class T> constexpr double ln_zero = sizeof(T) == 4 ? -0x1.9d1dap+6 : -0x1.74385446d71c3p+9;
 
 // Error callbacks that make it a kernel's result: for a singularity, or whatever is reported.

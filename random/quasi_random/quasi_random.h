@@ -58,7 +58,8 @@ template <class Numbers> void fill_planes(const Points& p, const Numbers& number
 // Puts a stream before point 1.
 int start(QrngCounters& s, const Points& p);
 
-// A word's upper 31 bits, from the unit interval.
+// A word's upper 31 bits, from the unit interval. If they are all 0, so is the number. Doubles stay below 1, and one
+// float in 2^25 rounds to it.
 template <class T> struct FractionMap : SignedMap<T> {
   FractionMap(T a, T b) : SignedMap<T>(a, b) {
     this->scale = T((double(b) - a) * 0x1p-31);

@@ -7,7 +7,7 @@ namespace {
 template <class T> struct Range { T range_lo, range_hi; };
 template <> struct Range<u32> {};
 
-// Numbers between the range's ends to numbers between a and b.
+// Numbers between the range's ends to numbers between a and b. These reach a and b as the caller's reach the ends.
 template <class T> struct Rescale : Affine<T> {
   T lo;
   Rescale(T a, T b, Range<T> from) : Affine<T>{(b - a) / (from.range_hi - from.range_lo), a}, lo(from.range_lo) {}

@@ -53,7 +53,8 @@ struct Mcg59 {  // m = 2^59
   }
 };
 
-// Members of the sequence to floats or doubles.
+// Members of the sequence to floats or doubles. None is 0, and so no number is. One float in 2^25 rounds to the upper
+// end; so does one of MCG59's doubles in 2^54, and none of MCG31M1's.
 template <class M, class T> struct LaneMap : Affine<T> {
   static constexpr T unit = sizeof(T) == 4 ? T(M::float_scale) : T(M::double_scale);
   LaneMap(T a, T b) : Affine<T>{(b - a) * unit, a} {}

@@ -140,6 +140,7 @@ struct Mrg32k3aState : StreamState {
 struct MRG32K3A {
   using State = Mrg32k3aState;
 
+  // Words go from 1 to first.m. So no number is 0, and the last word's double is the upper end; floats stay below it.
   template <class T> struct Map : UnsignedMap<T, double> {
     Map(T a, T b) : UnsignedMap<T, double>(a, b, 1.0 / first.m) {}
   };

@@ -64,6 +64,8 @@ template <class T> struct Affine {
 };
 
 // Words read as 0 to 2^32 - 1, `unit` apart on the unit interval. The scale is formed in the precision F.
+//
+// From 0 to 1, the word 0 alone gives 0. Doubles stay below 1, and the last 128 words give floats that round to it.
 template <class T, class F = T> struct UnsignedMap : Affine<T> {
   UnsignedMap(T a, T b, F unit = F(0x1p-32)) : Affine<T>{T((F(b) - F(a)) * unit), a} {}
   T operator()(u32 w) const { return std::fma(T(w), this->scale, this->base); }
@@ -82,6 +84,8 @@ template <class T, class F = T> struct UnsignedMap : Affine<T> {
 };
 
 // Words read as -2^31 to 2^31 - 1 around the middle of the range.
+//
+// From 0 to 1, the first word gives 0, and doubles stay below 1. Of the floats, 65 are 0 and 191 are 1.
 template <class T, class F = T> struct SignedMap : Affine<T> {
   SignedMap(T a, T b) : Affine<T>{T((F(b) - F(a)) * F(0x1p-32)), T((F(a) + F(b)) * F(0.5))} {}
   T operator()(u32 w) const { return std::fma(T(i32(w)), this->scale, this->base); }

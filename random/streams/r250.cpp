@@ -11,7 +11,7 @@ struct R250 {
     u32 i, j;     // where the words `size` and `lag` back from the next one are
   };
 
-  // In double precision with two roundings, whatever the result's type.
+  // In double precision with two roundings, whatever the result's type. The ends are reached as by UnsignedMap.
   template <class T> struct Map {
     double scale, base;
     Map(T a, T b) : scale((double(b) - a) * 0x1p-32), base(a) {}

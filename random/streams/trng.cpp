@@ -8,6 +8,7 @@ struct TRNG {
     u32 retry_limit;  // so often the instruction may be tried for one value
   };
 
+  // The word 0 alone gives 0. One float in 2^25 rounds to the upper end, and one double in 2^54.
   template <class T> struct Map : Affine<T> {
     static constexpr bool wide = sizeof(T) == 8;  // doubles take 64 random bits each, floats and raw words 32
     Map(T a, T b) : Affine<T>{(b - a) * T(wide ? 0x1p-64 : 0x1p-32), a} {}

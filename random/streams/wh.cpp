@@ -44,7 +44,7 @@ struct WH {
     u32 x[4];
   };
 
-  // From the unit interval.
+  // From the unit interval, where the doubles lie below 1 and are hardly ever 0. One float in 2^25 rounds to 1.
   template <class T> struct Map {
     double width, base;
     Map(T a, T b) : width(double(b) - a), base(a) {}
