@@ -1,6 +1,7 @@
 // Quantiles and order statistics.
 #include <cmath>
 
+#include "statistics/order/medians.h"
 #include "statistics/order/selection.h"
 
 namespace {
@@ -38,6 +39,23 @@ bool select_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* r
   return true;
 }
 
+// Reads quantiles off sorted values. NaNs stand at their ends; returns whether there are none.
+template <class T> bool read_quantiles(const T* values, i64 n, const T* orders, i64 count, T* results) {
+  for (i64 r = 0; r < count; ++r) {
+    const Position<T> position(orders[r], n);
+    results[r] = interpolate(values[position.low], values[position.high], position.fraction);
+  }
+  return !std::isnan(values[0]) && !std::isnan(values[n - 1]);
+}
+
+// The same for observations as they come, with room for two copies.
+template <class T>
+bool find_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* values, T* buffer, T* results) {
+  if (selections_pay(n, count) && select_quantiles(x, n, orders, count, values, buffer, results)) return true;
+  sort_copy(x, values, buffer, n);
+  return read_quantiles(values, n, orders, count, results);
+}
+
 template <class T> i32 check(const SSTask* task, u64 estimates, u64 method) {
   using enum Check;
   if (const i32 status = check_observations(task, {count, dimension, values, storage_pointer, storage_bit})) {
@@ -68,25 +86,32 @@ template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, 
 
   const T* const orders = task->quantile_orders;
   return for_each_variable<T>(*task, services, [=](i64 place, Series<const T> x, T* values, T* buffer) {
-    T* const results = task->quantiles;
-    if (!order_statistics && selections_pay(n, count) &&
-        select_quantiles(x, n, orders, count, values, buffer, results + place * count)) {
-      return;
+    T* const results = static_cast<T*>(task->quantiles) + place * count;
+    bool are_numbers;
+    if (order_statistics) {
+      sort_copy(x, values, buffer, n);
+      const Series<T> to = series<T>(*task, task->order_statistics, task->order_statistics_storage, place);
+      for (i64 j = 0; j < n; ++j) to[j] = values[j];
+      are_numbers = read_quantiles(values, n, orders, count, results);
+    } else {
+      are_numbers = find_quantiles(x, n, orders, count, values, buffer, results);
     }
-    sort_copy(x, values, buffer, n);
-    for (i64 r = 0; r < count; ++r) {
-      const Position<T> position(orders[r], n);
-      results[place * count + r] = interpolate(values[position.low], values[position.high], position.fraction);
-    }
-    if (!order_statistics) return;
-    const Series<T> to = series<T>(*task, task->order_statistics, task->order_statistics_storage, place);
-    for (i64 j = 0; j < n; ++j) to[j] = values[j];
+    if (!are_numbers) std::fill_n(results, count, std::numeric_limits<T>::quiet_NaN());
   });
 }
 
 }  // namespace
 
+template <class T> i32 ranked_medians(const SSTask& task, T* medians, const SSServices* services) {
+  const i64 n = observation_count(task);
+  return for_each_variable<T>(task, services, [=](i64 place, Series<const T> x, T* values, T* buffer) {
+    const T half = T(0.5);
+    find_quantiles(x, n, &half, 1, values, buffer, medians + place);
+  });
+}
+
 #define SS_DEFINE(P, T)                                                                           \
+  template i32 ranked_medians(const SSTask&, T*, const SSServices*);                              \
   i32 _kiv##P##SSQuantiles(SSTask* task, u64 estimates, u64 method, const SSServices* services) { \
     return quantiles<T>(task, estimates, method, services);                                       \
   }

@@ -2,6 +2,7 @@
 #include <numeric>
 #include <span>
 
+#include "statistics/order/medians.h"
 #include "statistics/order/variables.h"
 #include "statistics/ranges.h"
 
@@ -12,19 +13,42 @@ template <class T> struct WeightedValue {
 
   bool operator<(const WeightedValue& other) const { return value < other.value; }
   bool operator>(const WeightedValue& other) const { return value > other.value; }
+  bool counts() const { return weight != 0; }
 };
 
-// The value at which the sum of the weights, of type S, reaches `order` of their total, or one between two values.
-// `odd` tells whether the number of observations is.
-template <class T, class S> T weighted_quantile(std::span<const WeightedValue<T>> v, bool odd, S total, T order) {
-  const i64 n = std::ssize(v);
-  const S target = total * order;
+// The sum of some weights: exactly enough to tell where it meets a share of the total, and in the type S, whose
+// rounding gives a result its last bits.
+template <class S> struct WeightSum {
+  double exact = 0;
+  S rounded = 0;
+
+  template <class T> WeightSum& operator+=(T weight) {
+    exact += weight;
+    rounded += weight;
+    return *this;
+  }
+};
+
+// Three weights of 1/3 are to be as good as three of 1: how far sums that would be equal may lie apart. That is n
+// epsilon of the total, but of many weights no more than a small part of one.
+template <class T> double rounding_error(double total, i64 n) {
+  constexpr double part_of_weight = 0x1p-12;
+  return total * std::min(double(n) * std::numeric_limits<T>::epsilon(), part_of_weight / double(n));
+}
+
+// The value at which the sum of the weights reaches `order` of their total, or one between two values.
+template <class T, class S> T weighted_quantile(std::span<const WeightedValue<T>> v, WeightSum<S> total, T order) {
+  const i64 n = std::ssize(v), weighted = std::count_if(v.begin(), v.end(), [](auto item) { return item.counts(); });
+  const i64 counted = weighted > 0 ? weighted : n;
+  const bool odd = counted % 2 != 0, is_exact = order == 0 || order == 1 || std::isinf(total.exact);
+  const double target = total.exact * order, error = is_exact ? 0 : rounding_error<T>(total.exact, counted);
   i64 k = 0;
-  S sum = v[0].weight;
-  while (!(sum >= target) && k + 1 < n) sum += v[++k].weight;
+  WeightSum<S> sum;
+  sum += v[0].weight;
+  while (!(sum.exact >= target - error) && k + 1 < n) sum += v[++k].weight;
 
   // The target is the end of value k's weight.
-  if (!(sum > target)) {
+  if (!(sum.exact > target + error)) {
     if (odd || k == n - 1) return v[k].value;
     i64 next = k + 1;
     while (next < n - 1 && !(v[next].weight > 0)) ++next;
@@ -32,23 +56,51 @@ template <class T, class S> T weighted_quantile(std::span<const WeightedValue<T>
     return std::isinf(twice) ? interpolate(v[k].value, v[next].value, T(0.5)) : twice * T(0.5);
   }
 
-  // It lies within that weight.
-  const S before = sum - v[k].weight;
-  if (!(before > 0) || (odd && before == (total - v[k].weight) * order)) return v[k].value;
+  // It lies within that weight: of an odd number in its middle, if those before and behind balance.
+  const T weight = v[k].weight;
+  const S before = sum.rounded - weight;
+  const double balance = (total.exact - weight) * order;
+  if (!(before > 0) || (odd && std::abs(sum.exact - weight - balance) <= error)) return v[k].value;
   i64 previous = k - 1;
   while (previous > 0 && !(v[previous].weight > 0)) --previous;
-  const T low = v[previous].value, within = T(target - before), product = (v[k].value - low) * within;
-  return std::isnormal(product) ? product / v[k].weight + low : interpolate(low, v[k].value, within / v[k].weight);
+  const T low = v[previous].value, within = std::clamp(T(total.rounded * order - before), T(0), weight);
+  const T product = (v[k].value - low) * within;
+  return std::isnormal(product) ? product / weight + low : interpolate(low, v[k].value, within / weight);
 }
 
-// Sorts the values, NaNs last, and returns those from the first that has weight to the last: all, if none has.
+// Sorts the values, NaNs last, and returns those from the first that has weight to the last; if none has, all numbers.
 template <class T> std::span<const WeightedValue<T>> sort_weighted(WeightedValue<T>* first, WeightedValue<T>* end) {
   const auto nans = std::partition(first, end, [](WeightedValue<T> v) { return !std::isnan(v.value); });
   quick_sort(first, 0, nans - first - 1);
-  auto has_weight = [](WeightedValue<T> v) { return v.weight != 0; };
-  if (std::none_of(first, end, has_weight)) return {first, end};
-  while (!has_weight(end[-1])) --end;
-  return {std::find_if(first, end, has_weight), end};
+  auto counts = [](WeightedValue<T> v) { return v.counts(); };
+  if (std::none_of(first, end, counts)) return {first, nans > first ? nans : end};
+  while (!counts(end[-1])) --end;
+  return {std::find_if(first, end, counts), end};
+}
+
+// Calls find(values, total) for each variable, with its sorted values and the sum of the weights, for its result.
+template <class T, class Find> i32 for_sorted_variables(const SSTask& task, T* results, const Find& find) {
+  const i64 p = variable_count(task), n = observation_count(task);
+  const bool rows = integer(task, task.observation_storage) == SS_STORAGE_ROWS;
+  const T *const x = task.observations, *const weights = task.weights;
+
+  const Scratch scratch(n * sizeof(WeightedValue<T>));
+  if (!scratch) return SS_ERR_NO_MEMORY;
+  WeightedValue<T>* const pairs = scratch.as<WeightedValue<T>>();
+  auto find_all = [&](auto total) {
+    for (i64 j = 0; j < n; ++j) total += weights[j];
+    for (i64 i = 0; i < p; ++i) {
+      const Series<const T> from(x, rows, p, n, i);
+      for (i64 j = 0; j < n; ++j) pairs[j] = {from[j], weights[j]};
+      results[i] = find(sort_weighted(pairs, pairs + n), total);
+    }
+  };
+  if (n > longest_sum<T>) {
+    find_all(WeightSum<double>());
+  } else {
+    find_all(WeightSum<T>());
+  }
+  return SS_OK;
 }
 
 template <class T> i32 weighted_median(const SSTask* task) {
@@ -57,31 +109,21 @@ template <class T> i32 weighted_median(const SSTask* task) {
   if (!task->weights) return SS_ERR_WEIGHTS;
   if (!task->quantile_orders) return SS_ERR_QUANTILE_ORDERS;
   if (!task->quantiles) return SS_ERR_QUANTILES;
-  const i64 p = variable_count(*task), n = observation_count(*task);
-  const bool rows = integer(*task, task->observation_storage) == SS_STORAGE_ROWS;
-  const T *const x = task->observations, *const weights = task->weights, *const orders = task->quantile_orders;
-  T* const results = task->quantiles;
-
-  const Scratch scratch(n * sizeof(WeightedValue<T>));
-  if (!scratch) return SS_ERR_NO_MEMORY;
-  WeightedValue<T>* const pairs = scratch.as<WeightedValue<T>>();
-  auto find_all = [&](auto total) {
-    for (i64 i = 0; i < p; ++i) {
-      const Series<const T> from(x, rows, p, n, i);
-      for (i64 j = 0; j < n; ++j) pairs[j] = {from[j], weights[j]};
-      results[i] = weighted_quantile(sort_weighted(pairs, pairs + n), n % 2 != 0, total, orders[0]);
-    }
-  };
-  if (n > longest_sum<T>) {
-    find_all(std::accumulate(weights, weights + n, 0.0));
-  } else {
-    find_all(std::accumulate(weights, weights + n, T(0)));
-  }
-  return SS_OK;
+  const T order = *static_cast<const T*>(task->quantile_orders);
+  return for_sorted_variables<T>(*task, task->quantiles, [=](auto values, auto total) {
+    const bool is_missing = std::isnan(values.back().value) || std::isnan(total.exact);
+    return is_missing ? std::numeric_limits<T>::quiet_NaN() : weighted_quantile(values, total, order);
+  });
 }
 
 }  // namespace
 
-#define SS_DEFINE(P, T) \
+template <class T> i32 ranked_weighted_medians(const SSTask& task, T* medians) {
+  return for_sorted_variables(task, medians,
+                              [](auto values, auto total) { return weighted_quantile(values, total, T(0.5)); });
+}
+
+#define SS_DEFINE(P, T)                                    \
+  template i32 ranked_weighted_medians(const SSTask&, T*); \
   i32 _kiv##P##SSWMedian(SSTask* task, u64, u64, const SSServices*) { return weighted_median<T>(task); }
 SS_PRECISIONS(SS_DEFINE)

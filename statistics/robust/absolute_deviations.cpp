@@ -7,6 +7,18 @@
 
 namespace {
 
+// The median of a variable, or NaN if it holds one.
+template <class T> i32 find_median(const Observations<T>& variable, T* median, const SSServices* services) {
+  const i64 one = 1;
+  const T half = T(0.5);
+  OwnTask<T> task(variable);
+  task.quantile_order_count = &one;
+  task.quantile_orders = &half;
+  task.quantiles = median;
+  const auto entry = by_precision<T>(_kivsSSQuantiles, _kivdSSQuantiles);
+  return entry(&task, SS_EST_QUANTILES, SS_METHOD_FAST, services);
+}
+
 // Both kinds take the same way. The variables' centres may be given.
 template <class T, class FindCentre>
 i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCentre& find_centre, const T* centres,
@@ -40,7 +52,7 @@ template <class T> i32 absolute_deviations(const SSTask* task, u64 estimates, u6
     if (!task->median_abs_deviation) return SS_ERR_MEDIAN_ABS_DEVIATION;
     if (!(method & SS_METHOD_FAST)) return SS_ERR_METHOD;
     const T* const centres = nullptr;
-    const i32 status = find_deviations<T>(*task, x, find_medians<T>, centres, task->median_abs_deviation, services);
+    const i32 status = find_deviations<T>(*task, x, find_median<T>, centres, task->median_abs_deviation, services);
     if (status) return status;
   }
   if (estimates & SS_EST_MEAN_ABS_DEVIATION) {

@@ -2,12 +2,12 @@
 #pragma once
 #include <cmath>
 
+#include "statistics/order/medians.h"
 #include "statistics/task/observations.h"
 #include "support/qor_blas.h"
 
 template <class T> struct OwnTask : SSTask {
-  const i64 p, n, storage, full = SS_MATRIX_FULL, one = 1;
-  const T half = 0.5;
+  const i64 p, n, storage, full = SS_MATRIX_FULL;
 
   explicit OwnTask(const Observations<T>& x)
       : SSTask{}, p(x.p), n(x.n), storage(x.rows ? SS_STORAGE_ROWS : SS_STORAGE_COLUMNS) {
@@ -21,15 +21,10 @@ template <class T> struct OwnTask : SSTask {
   OwnTask(const OwnTask&) = delete;
 };
 
-// The median of each variable. Weights count.
+// The median of each variable, also of one that holds NaNs. Weights count.
 template <class T> i32 find_medians(const Observations<T>& x, T* medians, const SSServices* services) {
-  OwnTask<T> task(x);
-  task.quantile_order_count = &task.one;
-  task.quantile_orders = &task.half;
-  task.quantiles = medians;
-  const auto entry =
-      x.weights ? by_precision<T>(_kivsSSWMedian, _kivdSSWMedian) : by_precision<T>(_kivsSSQuantiles, _kivdSSQuantiles);
-  return entry(&task, SS_EST_QUANTILES, SS_METHOD_FAST, services);
+  const OwnTask<T> task(x);
+  return x.weights ? ranked_weighted_medians(task, medians) : ranked_medians(task, medians, services);
 }
 
 template <class T> i32 find_means(const Observations<T>& x, T* means, const SSServices* services) {

@@ -70,7 +70,7 @@ TYPED_TEST(Quantiles, LieBetweenSortedNeighbours) {
   }
 }
 
-// Values that a sample tells nothing about, infinite ones, and missing ones, which come first.
+// Values that a sample tells nothing about, and infinite ones.
 TYPED_TEST(Quantiles, OfUnusualValues) {
   using T = TypeParam;
   const i32 p = 1, n = 200'000, layout = rows, two = 2;
@@ -97,9 +97,6 @@ TYPED_TEST(Quantiles, OfUnusualValues) {
   EXPECT_EQ(find(1), infinity<T>);
   EXPECT_EQ(find(0.5), infinity<T>);
   EXPECT_EQ(find(T(0.125)), 5);
-  std::fill(x.begin() + n / 4, x.end(), SS_MISSING_VALUE<T>);
-  EXPECT_EQ(find(1), 5);
-  EXPECT_TRUE(std::isnan(find(0.5)));
 }
 
 template <class T> T quantile_of(const std::vector<T>& x, T order, const std::vector<T>& weights = {}) {
@@ -114,6 +111,50 @@ template <class T> T quantile_of(const std::vector<T>& x, T order, const std::ve
   const auto entry = weights.empty() ? Routines<T>::quantiles : Routines<T>::weighted_median;
   EXPECT_EQ(entry(&task, SS_EST_QUANTILES, SS_METHOD_FAST, core_services()), SS_OK);
   return result;
+}
+
+// Ten days' ozone, two of them without a measurement: neither the quantiles nor the median deviation are numbers, and
+// the weighted median is one only if those days have no weight. Another variable doesn't suffer, nor do sorted values.
+TYPED_TEST(Quantiles, OfAVariableWithANanAreNone) {
+  using T = TypeParam;
+  const i64 p = 2, count = 3;
+  const T orders[] = {0, T(0.5), 1};
+  for (T missing : {SS_MISSING_VALUE<T>, -SS_MISSING_VALUE<T>}) {
+    const std::vector<T> ozone = {41, 36, 12, 18, missing, 28, 23, 19, 8, missing};
+    for (i64 n : {10, 20'000}) {
+      for (i64 storage : {rows, columns}) {
+        std::vector<T> x(p * n), sorted(p * n);
+        for (i64 j = 0; j < n; ++j) {
+          x[storage == rows ? j : j * p] = ozone[j % 10];
+          x[storage == rows ? n + j : j * p + 1] = T(j % 10);
+        }
+        T quantiles[p * count], deviations[p];
+        SSTask task{};
+        set_data(task, p, n, storage, x.data());
+        task.quantile_order_count = &count;
+        task.quantile_orders = orders;
+        task.quantiles = quantiles;
+        task.order_statistics = sorted.data();
+        task.order_statistics_storage = &rows;
+        task.median_abs_deviation = deviations;
+        for (u64 estimates : {u64(SS_EST_QUANTILES), both}) {
+          EXPECT_EQ(this->quantiles(&task, estimates, SS_METHOD_FAST, core_services()), SS_OK);
+          for (i64 r = 0; r < count; ++r) {
+            EXPECT_TRUE(std::isnan(quantiles[r]));
+            EXPECT_EQ(quantiles[count + r], 9 * orders[r]);
+          }
+        }
+        EXPECT_EQ(sorted[std::signbit(missing) ? n - 1 : 0], std::signbit(missing) ? 41 : 8);
+        EXPECT_EQ(this->deviations(&task, SS_EST_MEDIAN_ABS_DEVIATION, SS_METHOD_FAST, core_services()), SS_OK);
+        EXPECT_TRUE(std::isnan(deviations[0]));
+        EXPECT_EQ(deviations[1], 2.5);
+      }
+    }
+    EXPECT_TRUE(std::isnan(quantile_of<T>({missing}, 1)));
+    EXPECT_TRUE(std::isnan(quantile_of(ozone, T(0.5), {1, 1, 1, 1, 0, 1, 1, 1, 1, T(0.1)})));
+    EXPECT_EQ(quantile_of(ozone, T(0.5), {1, 1, 1, 1, 0, 1, 1, 1, 1, 0}), 21);
+    EXPECT_EQ(quantile_of<T>({missing, 5}, 0.5, {0, 0}), 5);
+  }
 }
 
 TYPED_TEST(Quantiles, LieBetweenNeighboursOfAnySize) {
@@ -192,8 +233,10 @@ TYPED_TEST(Quantiles, OfWeightedValues) {
       {{3, 1, 2}, {2, 1, 1}, 0.5, 2},
       {{4, 3, 2, 1}, {3, 1, 1, 1}, 0.5, 3.5},
       {{20, 10}, {3, 1}, 0.5, T(10) / 3 + 10},
-      {{1, 2, 3}, {0, 1, 1}, 0.5, 2},
-      {{1, 2, 3, 4}, {1, 1, 0, 2}, 0.5, 3},  // the value without weight is no neighbour
+      {{1, 2, 3}, {0, 1, 1}, 0.5, 2.5},  // a value without weight doesn't count
+      {{1, 2, 3, 99}, {1, 1, 1, 0}, 0.5, 2},
+      {{1, 2, 3, 4, 5}, {1, 1, 0, 1, 1}, 0.5, 3},  // nor is it a neighbour, behind
+      {{1, 2, 5}, {1, 0, 2}, 0.5, 2},              // or before
       {{7, 6}, {1, 1}, 0, 6},
       {{7, -infinity<T>, 6, infinity<T>}, {1, 0, 1, 0}, 0, 6},  // nor is it an end
       {{7, -infinity<T>, 6, infinity<T>}, {1, 0, 1, 0}, 1, 7},
@@ -225,6 +268,23 @@ TYPED_TEST(Quantiles, OfWeightedValues) {
       EXPECT_EQ(this->weighted_median(&task, 0, 0, nullptr), SS_OK);
       EXPECT_EQ(results[0], c.result);
       EXPECT_EQ(results[1], 2 * c.result);
+    }
+  }
+}
+
+// Sums of such weights are rounded, but a median between two of them is found.
+TYPED_TEST(Quantiles, OfEqualWeightsAreThoseOfUnitWeights) {
+  using T = TypeParam;
+  for (i64 n : {3, 10, 1000, 8000}) {
+    std::vector<T> x(n);
+    for (i64 j = 0; j < n; ++j) x[j] = T(j * j);
+    for (T weight : {T(1) / 3, T(0.1)}) {
+      const std::vector<T> weights(n, weight), units(n, T(1));
+      for (T order : {T(0), T(0.1), T(0.5), T(0.8), T(1)}) {
+        if (n == 3 && order != 0.5) continue;
+        EXPECT_EQ(quantile_of(x, order, weights), quantile_of(x, order, units)) << n << " values, order " << order;
+      }
+      EXPECT_EQ(quantile_of(x, T(0.5), weights), quantile_of(x, T(0.5)));
     }
   }
 }
