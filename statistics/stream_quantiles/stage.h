@@ -54,22 +54,25 @@ template <class T> struct StageValues {
   }
 };
 
-// The room that adding to a stage takes: a merged summary and a compressed one, the first also to sort a block.
+// The room that adding to a stage takes: a merged summary and a compressed one, and at least that of a ranked block.
 template <class T> i64 room_to_add(const SSStreamStage& stage) {
   return 3 * stage.summary_length() * i64(sizeof(Ranked<T>));
 }
 
 // Adds observations, no more than the stage still takes. The stage's record is left as it is, for the other variables.
+// Returns whether a full block held a NaN. Sorted, NaNs stand at its ends.
 template <class T>
-void _vSSSQuantilesProcessBlock(const SSStreamStage& stage, i64 place, Series<const T> x, i64 count, void* room) {
+bool _vSSSQuantilesProcessBlock(const SSStreamStage& stage, i64 place, Series<const T> x, i64 count, void* room) {
   const i64 length = stage.summary_length();
   const StageValues<T> values(stage, place);
   Ranked<T>*const compressed = static_cast<Ranked<T>*>(room), *const merged = compressed + length;
   i64 open = stage.level0_count(), blocks = stage.full_blocks();
+  bool has_nan = false;
   for (i64 j = 0; j < count; ++j) {
     values.open[open++] = x[j];
     if (open < stage.block_size) continue;
     sort_values(values.open, static_cast<T*>(room), open);
+    has_nan |= std::isnan(values.open[0]) || std::isnan(values.open[open - 1]);
     rank_all(values.open, 2 * length, merged);
     compress(merged, length, compressed);
     Ranked<T>* level = values.summaries;
@@ -81,11 +84,12 @@ void _vSSSQuantilesProcessBlock(const SSStreamStage& stage, i64 place, Series<co
     open = 0;
     ++blocks;
   }
+  return has_nan;
 }
 
-// How many values a stage has kept of each variable.
-inline i64 kept_values(const SSStreamStage& stage) {
-  return stage.level0_count() + std::popcount(u64(stage.full_blocks())) * stage.summary_length();
+// How many values a stage keeps of each variable at most.
+inline i64 most_kept_values(const SSStreamStage& stage) {
+  return stage.block_size + stage.level_limit() * stage.summary_length();
 }
 
 // Calls merge(summary, count) for each summary of a stage, the open block first. `room` holds a block.

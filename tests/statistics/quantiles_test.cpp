@@ -397,6 +397,26 @@ TYPED_TEST(Quantiles, OfAStreamAreNear) {
   }
 }
 
+// Wherever it came, in a block that is full or not, and whatever follows it.
+TYPED_TEST(Quantiles, OfAStreamWithANanAreNone) {
+  using T = TypeParam;
+  const i64 n = 10'000;
+  for (T missing : {SS_MISSING_VALUE<T>, not_a_number<T>}) {
+    for (i64 at : {i64(0), i64(1234), n - 1}) {
+      std::vector<T> x(2 * n);
+      for (i64 j = 0; j < n; ++j) x[2 * j] = x[2 * j + 1] = T(j);
+      Stream<T> stream(2, columns, T(0.01), {T(0.5)});
+      x[2 * at] = missing;
+      EXPECT_EQ(stream.add(x, SS_METHOD_STREAM_COMPUTE), SS_OK);
+      EXPECT_TRUE(std::isnan(stream.results[0]));
+      EXPECT_NEAR(stream.results[1], n / 2, n / 100);
+      x[2 * at] = 0;
+      EXPECT_EQ(stream.add(x, SS_METHOD_STREAM_COMPUTE), SS_OK);
+      EXPECT_TRUE(std::isnan(stream.results[0]));
+    }
+  }
+}
+
 TYPED_TEST(Quantiles, OfAStreamsFirstSelection) {
   using T = TypeParam;
   Stream<T> stream(3, columns, T(0.1), {0, 1});
@@ -417,25 +437,32 @@ TYPED_TEST(Quantiles, OfAStreamsFirstSelection) {
   EXPECT_EQ(nothing.results[0], -1);
 }
 
-// A portion is added as a whole or not at all.
+// A portion is added as a whole or not at all: whichever allocation fails, the call can be repeated.
 TYPED_TEST(Quantiles, OfAStreamOutlastFailedAllocations) {
   using T = TypeParam;
-  std::vector<T> x(1000);
+  std::vector<T> x(1000), more(1000);
   std::iota(x.begin(), x.end(), T(1));
-  Stream<T> stream(1, rows, T(0.05), {T(0.5)}), expected(1, rows, T(0.05), {T(0.5)});
-  EXPECT_EQ(expected.add(x, SS_METHOD_STREAM_COMPUTE), SS_OK);
-  int failures = 0;
-  for (i32 status = SS_ERR_NO_MEMORY; status != SS_OK; ++failures) {
-    core_fail_allocation(failures + 1);
-    status = stream.add(x, SS_METHOD_STREAM_ADD);
-    ASSERT_TRUE(status == SS_OK || status == SS_ERR_NO_MEMORY);
-    if (failures > 9) break;
+  std::iota(more.begin(), more.end(), T(1001));
+  for (u64 method : {SS_METHOD_STREAM_ADD, SS_METHOD_STREAM_COMPUTE}) {
+    Stream<T> expected(1, rows, T(0.05), {T(0.5)});
+    EXPECT_EQ(expected.add(x, method), SS_OK);
+    EXPECT_EQ(expected.add(more, SS_METHOD_STREAM_COMPUTE), SS_OK);
+    int failures = 0;
+    for (i32 status = SS_ERR_NO_MEMORY; status != SS_OK;) {
+      Stream<T> stream(1, rows, T(0.05), {T(0.5)});
+      core_fail_allocation(failures + 1);
+      status = stream.add(x, method);
+      if (status != SS_OK) {
+        ++failures;
+        ASSERT_EQ(status, SS_ERR_NO_MEMORY);
+        ASSERT_EQ(stream.add(x, method), SS_OK);
+      }
+      core_fail_allocation(0);
+      EXPECT_EQ(stream.add(more, SS_METHOD_STREAM_COMPUTE), SS_OK);
+      EXPECT_EQ(stream.results, expected.results) << "after failure " << failures;
+    }
+    EXPECT_GT(failures, 2);
   }
-  EXPECT_GT(failures, 2);
-  core_fail_allocation(1);
-  EXPECT_EQ(stream.add({}, SS_METHOD_STREAM_COMPUTE), SS_ERR_NO_MEMORY);
-  EXPECT_EQ(stream.add({}, SS_METHOD_STREAM_COMPUTE), SS_OK);
-  EXPECT_EQ(stream.results, expected.results);
 
   Stream<T> vast(1, rows, std::numeric_limits<T>::min(), {T(0.5)});
   EXPECT_EQ(vast.add(x, SS_METHOD_STREAM_ADD), SS_ERR_NO_MEMORY);
