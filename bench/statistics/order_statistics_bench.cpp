@@ -52,16 +52,38 @@ void quick_sort(benchmark::State& state) {
       [](auto x) { gsl_sort(x.data(), 1, x.size()); });
 }
 
-// A task's quantiles of some evenly spread orders.
+// A task with its data, p variables in rows.
+struct Task : SSTask {
+  const i64 p, n, rows = SS_STORAGE_ROWS;
+
+  Task(i64 p, i64 n) : SSTask{}, p(p), n(n) {
+    integer_width = 1;
+    dimension = &this->p;
+    observation_count = &this->n;
+    observation_storage = &rows;
+  }
+  Task(const Task&) = delete;
+};
+
+// A task's observations, sorted in place.
+void sort_task(benchmark::State& state) {
+  Task task(1, state.range(0));
+  task.sorted_storage = &task.rows;
+  beside_others(
+      state,
+      [&](auto x) {
+        task.observations = task.sorted_observations = x.data();
+        _kivdSSSort(&task, 0, SS_METHOD_RADIX, core_services());
+      },
+      [](auto x) { std::sort(x.begin(), x.end()); }, [](auto x) { gsl_sort(x.data(), 1, x.size()); });
+}
+
+// A task's quantiles of some evenly spread orders, for each of its variables.
 void quantiles(benchmark::State& state) {
-  const i64 p = 1, n = state.range(0), count = state.range(1), rows = SS_STORAGE_ROWS;
-  std::vector<double> orders(count), results(count);
+  const i64 count = state.range(1), p = state.range(2), n = state.range(0) / p;
+  std::vector<double> orders(count), results(p * count);
   for (i64 i = 0; i < count; ++i) orders[i] = double(i + 1) / double(count + 1);
-  SSTask task{};
-  task.integer_width = 1;
-  task.dimension = &p;
-  task.observation_count = &n;
-  task.observation_storage = &rows;
+  Task task(p, n);
   task.quantile_order_count = &count;
   task.quantile_orders = orders.data();
   task.quantiles = results.data();
@@ -72,15 +94,19 @@ void quantiles(benchmark::State& state) {
         _kivdSSQuantiles(&task, SS_EST_QUANTILES, SS_METHOD_FAST, core_services());
       },
       [&](auto x) {
-        for (i64 i = 0; i < count; ++i) {
-          const auto at = x.begin() + i64(double(n - 1) * orders[i]);
-          std::nth_element(x.begin(), at, x.end());
+        for (i64 i = 0; i < p * count; ++i) {
+          const auto variable = x.subspan(i / count * n, n);
+          const auto at = variable.begin() + i64(double(n - 1) * orders[i % count]);
+          std::nth_element(variable.begin(), at, variable.end());
           results[i] = *at;
         }
       },
       [&](auto x) {
-        gsl_sort(x.data(), 1, n);
-        for (i64 i = 0; i < count; ++i) results[i] = gsl_stats_quantile_from_sorted_data(x.data(), 1, n, orders[i]);
+        for (i64 i = 0; i < p * count; ++i) {
+          double* const variable = x.data() + i / count * n;
+          if (i % count == 0) gsl_sort(variable, 1, n);
+          results[i] = gsl_stats_quantile_from_sorted_data(variable, 1, n, orders[i % count]);
+        }
       });
 }
 
@@ -120,7 +146,12 @@ void stream_median(benchmark::State& state) {
 const std::vector<i64> lengths = {30, 100, 1000, 10'000, 1'000'000};
 BENCHMARK(radix_sort)->ArgName("n")->ArgsProduct({lengths})->UseManualTime();
 BENCHMARK(quick_sort)->ArgName("n")->ArgsProduct({lengths})->UseManualTime();
-BENCHMARK(quantiles)->ArgNames({"n", "orders"})->ArgsProduct({lengths, {1, 3, 99}})->UseManualTime();
+BENCHMARK(sort_task)->ArgName("n")->Arg(1000)->Arg(8'000'000)->UseManualTime();
+BENCHMARK(quantiles)
+    ->ArgNames({"values", "orders", "variables"})
+    ->ArgsProduct({lengths, {1, 3, 99}, {1}})
+    ->Args({60, 1, 3})
+    ->UseManualTime();
 BENCHMARK(stream_median)->ArgName("n")->ArgsProduct({lengths})->UseManualTime();
 
 }  // namespace

@@ -48,11 +48,11 @@ template <class T> bool read_quantiles(const T* values, i64 n, const T* orders, 
   return !std::isnan(values[0]) && !std::isnan(values[n - 1]);
 }
 
-// The same for observations as they come, with room for two copies.
+// The same for observations as they come, with room for a copy and a buffer.
 template <class T>
 bool find_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* values, T* buffer, T* results) {
   if (selections_pay(n, count) && select_quantiles(x, n, orders, count, values, buffer, results)) return true;
-  sort_copy(x, values, buffer, n);
+  sort_to(x, Series<T>(values, 1), values, buffer, n);
   return read_quantiles(values, n, orders, count, results);
 }
 
@@ -89,10 +89,8 @@ template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, 
     T* const results = static_cast<T*>(task->quantiles) + place * count;
     bool are_numbers;
     if (order_statistics) {
-      sort_copy(x, values, buffer, n);
       const Series<T> to = series<T>(*task, task->order_statistics, task->order_statistics_storage, place);
-      for (i64 j = 0; j < n; ++j) to[j] = values[j];
-      are_numbers = read_quantiles(values, n, orders, count, results);
+      are_numbers = read_quantiles(sort_to(x, to, values, buffer, n), n, orders, count, results);
     } else {
       are_numbers = find_quantiles(x, n, orders, count, values, buffer, results);
     }

@@ -7,9 +7,8 @@
 
 // One variable's values and a sorted sample of them, which tells about where any rank lies.
 template <class T> class Selection {
-  static constexpr i64 sample_step = 64;
   const Series<const T> x_;
-  const i64 n_, sample_size_;
+  const i64 n_, sample_step_, sample_size_;
   T *const sample_, *const near_;
 
   // A value that most likely is less, or greater, than that of a rank. Its place in a sample of m has a standard
@@ -21,10 +20,15 @@ template <class T> class Selection {
   }
 
  public:
-  // Has room for n values in each of the two arrays.
+  // Has room for n values, and a buffer to sort them.
   Selection(Series<const T> x, i64 n, T* room, T* buffer)
-      : x_(x), n_(n), sample_size_(n / sample_step), sample_(buffer), near_(room) {
-    for (i64 i = 0; i < sample_size_; ++i) sample_[i] = x[sample_step * i];
+      : x_(x),
+        n_(n),
+        sample_step_(std::max<i64>(64, n / longest_sorted_part + 1)),
+        sample_size_(n / sample_step_),
+        sample_(buffer),
+        near_(room) {
+    for (i64 i = 0; i < sample_size_; ++i) sample_[i] = x[sample_step_ * i];
     if (sample_size_ > 0) sort_values(sample_, room, sample_size_);
   }
 

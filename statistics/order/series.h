@@ -12,5 +12,7 @@ template <class T> class Series {
   Series(T* array, bool rows, i64 p, i64 n, i64 i) : Series(array + (rows ? i * n : i), rows ? 1 : p) {}
 
   T& operator[](i64 j) const { return first_[j * stride_]; }
+  // Where they lie without gaps, or null.
+  T* dense() const { return stride_ == 1 ? first_ : nullptr; }
   Series from(i64 j) const { return {first_ + j * stride_, stride_}; }
 };

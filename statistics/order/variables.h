@@ -4,6 +4,7 @@
 
 #include "qor/ss_primitives.h"
 #include "statistics/order/quick_sort.h"
+#include "statistics/primitives/sort.h"
 #include "statistics/task/checks.h"
 #include "statistics/workspace.h"
 #include "support/qor_blas.h"
@@ -23,14 +24,15 @@ template <class T> Series<T> series(const SSTask& task, T* array, SSIntegers sto
   return {array, (integer(task, storage) & SS_STORAGE_ROWS) != 0, variable_count(task), observation_count(task), i};
 }
 
-// Calls body(place, x, values, buffer) for each selected variable: its place among them, its n observations, and room
-// for two copies.
+// Calls body(place, x, values, buffer) for each selected variable: its place among them, its n observations, room for a
+// copy of them, and a buffer to sort.
 template <class T, class Body> i32 for_each_variable(const SSTask& task, const SSServices* services, const Body& body) {
   const i64 p = variable_count(task), n = observation_count(task);
-  const Threads threads = threads_with_room(services, p, 2 * n * sizeof(T));
+  const i64 room = n + std::min(n, longest_sorted_part);
+  const Threads threads = threads_with_room(services, p, room * sizeof(T));
   i64* variables;
   T* rooms;
-  const Workspace workspace(Array(variables, p), Array(rooms, 2 * n * threads.count()));
+  const Workspace workspace(Array(variables, p), Array(rooms, room * threads.count()));
   if (!workspace) return SS_ERR_NO_MEMORY;
 
   i64 count = 0;
@@ -38,25 +40,21 @@ template <class T, class Body> i32 for_each_variable(const SSTask& task, const S
     if (is_selected(task, i)) variables[count++] = i;
   }
   threads.for_each(count, [&](i64 place, i64 thread) {
-    T* const values = rooms + 2 * n * thread;
+    T* const values = rooms + room * thread;
     body(place, series<const T>(task, task.observations, task.observation_storage, variables[place]), values,
          values + n);
   });
   return SS_OK;
 }
 
-// The radix sort takes its length as 32 bits.
-template <class T> void sort_values(T* values, T* buffer, i64 n) {
-  if (n > INT32_MAX) {
-    by_precision<T>(__kivsQSort, __kivdQSort)(n, values);
-  } else {
-    by_precision<T>(qor_dft_avx2_yibsSortRadixAscend_32f_I, qor_dft_avx2_yibsSortRadixAscend_64f_I)(values, buffer,
-                                                                                                    i32(n));
+// Sorts a copy of a variable's observations, in the place that it has among the results or else in `values`, and
+// returns it.
+template <class T> const T* sort_to(Series<const T> x, Series<T> results, T* values, T* buffer, i64 n) {
+  T* const sorted = results.dense() ? results.dense() : values;
+  for (i64 j = 0; j < n; ++j) sorted[j] = x[j];
+  sort_values(sorted, buffer, n);
+  if (!results.dense()) {
+    for (i64 j = 0; j < n; ++j) results[j] = values[j];
   }
-}
-
-// Copies a variable's observations and sorts the copy.
-template <class T> void sort_copy(Series<const T> x, T* values, T* buffer, i64 n) {
-  for (i64 j = 0; j < n; ++j) values[j] = x[j];
-  sort_values(values, buffer, n);
+  return sorted;
 }

@@ -1,70 +1,105 @@
-// Least-significant-digit radix sorts.
+// Sorts by the bits of the values. How depends on the length of an array:
+//
+//     up to 64 values         each is compared with all
+//     what fits into a cache  digit by digit, the least significant first
+//     longer                  quicksort's splits make parts of the length before
 #include <algorithm>
 #include <bit>
 #include <cstring>
 #include <iterator>
+#include <limits>
 #include <numeric>
 #include <type_traits>
 
 #include "qor/ss_primitives.h"
+#include "statistics/primitives/sort.h"
+#include "statistics/primitives/split.h"
 #include "support/integers.h"
 
 namespace {
 
 using u8 = std::uint8_t;
-using u16 = std::uint16_t;
 
-template <class T>
-using Bits = std::conditional_t<sizeof(T) == 8, u64,
-                                std::conditional_t<sizeof(T) == 4, u32, std::conditional_t<sizeof(T) == 2, u16, u8>>>;
-
-// A value's bits, changed so that they stand as unsigned numbers in the wanted order of the values.
-template <class T, bool descending> Bits<T> key(T value) {
-  constexpr int sign = 8 * sizeof(T) - 1;
-  constexpr Bits<T> top = Bits<T>(1) << sign;
-  Bits<T> bits = std::bit_cast<Bits<T>>(value);
-  if constexpr (std::is_floating_point_v<T>) {
-    bits ^= -(bits >> sign) | top;
-  } else if constexpr (std::is_signed_v<T>) {
-    bits ^= top;
+// Changes a value's bits so that they stand as unsigned numbers in the wanted order of the values: that gives a key.
+template <class T, bool descending> struct Key {
+  // Of one value's bits, or of those in a register.
+  template <class V> static V of_bits(V bits) {
+    constexpr int sign = 8 * sizeof(T) - 1;
+    constexpr Unsigned<T> top = Unsigned<T>(1) << sign;
+    if constexpr (std::is_floating_point_v<T>) {
+      bits ^= -(bits >> sign) | top;
+    } else if constexpr (std::is_signed_v<T>) {
+      bits ^= top;
+    }
+    return descending ? V(~bits) : bits;
   }
-  return descending ? Bits<T>(~bits) : bits;
-}
+  Unsigned<T> operator()(T value) const { return of_bits(std::bit_cast<Unsigned<T>>(value)); }
+};
 
-// How many keys have each digit from bit `low` on, and then where those go.
-template <class U, int width, int low = 0> class Digits {
-  u32 table_[(8 * sizeof(U) - low + width - 1) / width][1 << width] = {};
-
-  u32& entry(int i, U key) { return table_[i][key >> (low + i * width) & ((1 << width) - 1)]; }
+// How many keys have each digit, of `bits` bits from number `low` on, and then where those go.
+template <int bits, int width> class Digits {
+  static constexpr u32 mask = (1 << width) - 1;
+  const int low_;
+  u32 table_[(bits + width - 1) / width][1 << width] = {};
 
  public:
-  static constexpr int count = sizeof table_ / sizeof table_[0];
+  static constexpr int count = (bits + width - 1) / width;
 
-  void add(U key) {
-    for (int i = 0; i < count; ++i) ++entry(i, key);
+  explicit Digits(int low = 0) : low_(low) {}
+  template <class U> void add(U key) {
+    key >>= low_;
+    for (int i = 0; i < count; ++i) ++table_[i][key >> i * width & mask];
   }
   // Are the keys, one of which is given, to be moved for digit i? Not if all have the same.
-  bool differ(int i, U key, i32 keys) { return entry(i, key) != u32(keys); }
+  template <class U> bool differ(int i, U key, i32 keys) {
+    return table_[i][key >> (low_ + i * width) & mask] != u32(keys);
+  }
   // Moves items to their places by digit i.
   template <class Item, class Key> void move(int i, i32 items, auto item_at, Item* to, Key key) {
-    std::exclusive_scan(std::begin(table_[i]), std::end(table_[i]), table_[i], 0u);
+    u32* const places = table_[i];
+    std::exclusive_scan(places, places + mask + 1, places, 0u);
+    const int shift = low_ + i * width;
     for (i32 k = 0; k < items; ++k) {
       const Item item = item_at(k);
-      to[entry(i, key(item))++] = item;
+      to[places[key(item) >> shift & mask]++] = item;
     }
   }
 };
 
-// A few values are sorted by comparison. Wide digits take fewer passes, but their tables pay only for many values.
-constexpr i32 most_compared = 16, fewest_for_wide_digits = 4096;
+// Wide digits take fewer passes, but their tables pay only for many values.
+constexpr i32 most_compared = 64, fewest_for_wide_digits = 4096;
 constexpr int narrow_digit = 8, wide_digit = 11;
 
-template <class T, class Key> void sort_by_comparison(T* first, T* end, Key key) {
-  std::sort(first, end, [=](T a, T b) { return key(a) < key(b); });
+// Brings each value to the place that is the number of lesser ones, and equal ones behind each other.
+template <class T, class Key> void sort_few(T* data, int count, Key key) {
+  using Compared = std::conditional_t<sizeof(T) == 8, i64, i32>;
+  using Lanes = MaskOf<BitLanes<T>>;  // signed, as registers compare best
+  constexpr int lanes = 32 / sizeof(Compared);
+  constexpr auto least = std::numeric_limits<Compared>::min();
+  T values[most_compared];
+  Compared keys[most_compared] = {}, lesser[most_compared];
+  for (int k = 0; k < count; ++k) {
+    values[k] = data[k];
+    keys[k] = Compared(key(data[k])) ^ least;
+  }
+  for (int k = 0; k < count; k += 2 * lanes) {
+    const auto a = Lanes(load_bits(keys + k)), b = Lanes(load_bits(keys + k + lanes));
+    Lanes below_a{}, below_b{};
+    for (int i = 0; i < count; ++i) {
+      below_a -= keys[i] < a;
+      below_b -= keys[i] < b;
+    }
+    store_bits(lesser + k, BitLanes<T>(below_a));
+    store_bits(lesser + k + lanes, BitLanes<T>(below_b));
+  }
+  u8 equal[most_compared] = {};
+  for (int k = 0; k < count; ++k) data[lesser[k] + equal[lesser[k]]++] = values[k];
 }
 
+template <class T, class Key> void sort_cached(T* data, T* buffer, i32 count, Key key);
+
 // Brings values in order that are so already by their keys' bits from `low` on.
-template <int low, class T, class Key> void sort_runs(T* data, i32 count, Key key) {
+template <class T, class Key> [[gnu::noinline]] void sort_runs(T* data, T* buffer, i32 count, int low, Key key) {
   T* const end = data + count;
   for (T* at = data + 1; at < end; ++at) {
     if (key(at[-1]) <= key(*at)) continue;
@@ -72,15 +107,31 @@ template <int low, class T, class Key> void sort_runs(T* data, i32 count, Key ke
     T* first = at - 1;
     while (first > data && same_run(first[-1])) --first;
     T* const last = std::find_if_not(at, end, same_run);
-    sort_by_comparison(first, last, key);
+    constexpr i32 most_inserted = 16;
+    if (last - first <= most_inserted) {
+      std::sort(first, last, [=](T a, T b) { return key(a) < key(b); });
+    } else {
+      sort_cached(first, buffer, i32(last - first), key);
+    }
     at = last - 1;
   }
 }
 
-// Of long keys few agree in their high half, so that it pays to sort by that alone at first.
-template <int width, class T, class Key> void sort_by_digits(T* data, T* buffer, i32 count, Key key) {
-  constexpr int low = sizeof(T) == 8 ? 64 - (32 + width - 1) / width * width : 0;
-  Digits<Bits<T>, width, low> digits;
+// The number of the lowest bit to sort by at first, `most` or less. From there on the keys have two digits that aren't
+// the same in all, in which few agree.
+template <int width, int most, class T> int lowest_bit(const T* data, i32 count) {
+  constexpr int enough = most + 2 * width;
+  auto bits = [=](i32 k) { return std::bit_cast<Unsigned<T>>(data[k]); };
+  Unsigned<T> differences = 0;
+  for (i32 k = 1; k < count && differences >> (enough - 1) == 0; ++k) differences |= bits(k) ^ bits(0);
+  return std::clamp(int(std::bit_width(differences)) - 2 * width, 0, most);
+}
+
+// Sorts by up to three digits, and what agrees in these by the rest.
+template <int width, class T, class Key> [[gnu::noinline]] void sort_by_digits(T* data, T* buffer, i32 count, Key key) {
+  constexpr int length = 8 * sizeof(T), bits = std::min(3 * width, length);
+  const int low = lowest_bit<width, length - bits>(data, count);
+  Digits<bits, width> digits(low);
   for (i32 k = 0; k < count; ++k) digits.add(key(data[k]));
   T *from = data, *to = buffer;
   for (int i = 0; i < digits.count; ++i) {
@@ -90,7 +141,54 @@ template <int width, class T, class Key> void sort_by_digits(T* data, T* buffer,
     std::swap(from, to);
   }
   if (from != data) std::copy_n(from, count, data);
-  if constexpr (low > 0) sort_runs<low>(data, count, key);
+  if (low > 0) sort_runs(data, buffer, count, low, key);
+}
+
+// Sorts what fits into a cache.
+template <class T, class Key> void sort_cached(T* data, T* buffer, i32 count, Key key) {
+  if (count <= most_compared) {
+    sort_few(data, count, key);
+  } else if (sizeof(T) == 2 || count < fewest_for_wide_digits) {
+    sort_by_digits<narrow_digit>(data, buffer, count, key);
+  } else {
+    sort_by_digits<wide_digit>(data, buffer, count, key);
+  }
+}
+
+// A value that most likely parts an array in two of like lengths: the median of some that are taken from all over it.
+template <class T, class Key> T near_median(const T* data, i64 count, Key key) {
+  constexpr int size = 31;
+  T sample[size];
+  u32 random = 1;
+  for (T& value : sample) {
+    random = random * 1664525 + 1013904223;  // regular steps might meet with a period of the data
+    value = data[u64(random) * u64(count) >> 32];
+  }
+  sort_few(sample, size, key);
+  return sample[size / 2];
+}
+
+// Parts a long array until its parts fit into a cache, and sorts these. Should the medians be far off time after time,
+// the rest is left to a sort that is slower, but never much.
+template <class T, class Key> void sort_parts(T* data, T* buffer, i64 count, Key key) {
+  int splits_left = 2 * std::bit_width(u64(count));
+  while (count > longest_sorted_part) {
+    if (splits_left-- == 0) return std::sort(data, data + count, [=](T a, T b) { return key(a) < key(b); });
+    const Unsigned<T> pivot = key(near_median(data, count, key));
+    const i64 others = split(data, count, [=](auto bits) { return Key::of_bits(bits) > pivot; });
+    if (others == count) {
+      // Nothing is above the pivot, so that what equals it goes to the end and is done.
+      count = split(data, count, [=](auto bits) { return Key::of_bits(bits) >= pivot; });
+    } else if (others < count / 2) {
+      sort_parts(data, buffer, others, key);
+      data += others;
+      count -= others;
+    } else {
+      sort_parts(data + others, buffer, count - others, key);
+      count = others;
+    }
+  }
+  sort_cached(data, buffer, i32(count), key);
 }
 
 // Bytes with equal keys are equal: it is enough to count them.
@@ -103,15 +201,13 @@ template <class Key> void sort_bytes(u8* data, i32 count, Key key) {
 template <bool descending, class T> i32 sort(T* data, T* buffer, i32 count) {
   if (!data || !buffer) return YIB_ERR_NULL_POINTER;
   if (count < 1) return YIB_ERR_LENGTH;
-  constexpr auto key = [](T value) { return ::key<T, descending>(value); };  // unlike a pointer it is inlined
+  constexpr Key<T, descending> key;
   if constexpr (sizeof(T) == 1) {
     sort_bytes(data, count, key);
-  } else if (count <= most_compared) {
-    sort_by_comparison(data, data + count, key);
-  } else if (sizeof(T) == 2 || count < fewest_for_wide_digits) {
-    sort_by_digits<narrow_digit>(data, buffer, count, key);
+  } else if constexpr (sizeof(T) == 2) {
+    sort_cached(data, buffer, count, key);
   } else {
-    sort_by_digits<wide_digit>(data, buffer, count, key);
+    sort_parts(data, buffer, count, key);
   }
   return YIB_OK;
 }
@@ -122,9 +218,9 @@ template <bool descending, class T> i32 sort_indices(const T* keys, i32 stride, 
   auto key_of = [=](i32 k) {
     T value;
     std::memcpy(&value, reinterpret_cast<const char*>(keys) + i64(k) * stride, sizeof(T));
-    return key<T, descending>(value);
+    return Key<T, descending>()(value);
   };
-  Digits<Bits<T>, sizeof(T) == 4 ? wide_digit : narrow_digit> digits;
+  Digits<8 * sizeof(T), sizeof(T) == 4 ? wide_digit : narrow_digit> digits;
   for (i32 k = 0; k < count; ++k) digits.add(key_of(k));
 
   // The first move takes the numbers as they come; the last one shall end in `indices`.
@@ -143,6 +239,10 @@ template <bool descending, class T> i32 sort_indices(const T* keys, i32 stride, 
 }
 
 }  // namespace
+
+template <class T> void sort_values(T* values, T* buffer, i64 n) { sort_parts(values, buffer, n, Key<T, false>()); }
+template void sort_values(float*, float*, i64);
+template void sort_values(double*, double*, i64);
 
 #define YIB_DEFINE(name, T)                                                         \
   i32 qor_dft_avx2_yibsSortRadixAscend_##name##_I(T* data, T* buffer, i32 count) {  \
