@@ -156,8 +156,10 @@ SSComputeEntry _kivsSSMinmax, _kivdSSMinmax;
 
 // Of the data, with VARIABLE_SELECTION, by SS_METHOD_FAST. The selected variables' results stand without gaps.
 //   SS_EST_QUANTILES         for each variable, QUANTILES gets a value for each of the QUANTILE_ORDER_COUNT
-//                            QUANTILE_ORDERS q: that at position q (n - 1) of the sorted values, interpolated linearly
-//   SS_EST_ORDER_STATISTICS  ORDER_STATISTICS gets the sorted values, in the layout of ORDER_STATISTICS_STORAGE
+//                            QUANTILE_ORDERS q: that at position q (n - 1) of the sorted values, interpolated linearly;
+//                            NaNs for a variable that holds a NaN
+//   SS_EST_ORDER_STATISTICS  ORDER_STATISTICS gets the sorted values, in the layout of ORDER_STATISTICS_STORAGE; NaNs
+//                            stand before or behind the others, by their sign
 // Statuses: SS_ERR_QUANTILE_ORDER_COUNT also for an order outside [0, 1].
 SSComputeEntry _kivsSSQuantiles, _kivdSSQuantiles;
 
@@ -167,14 +169,17 @@ SSComputeEntry _kivsSSQuantiles, _kivdSSQuantiles;
 SSComputeEntry _kivsSSSort, _kivdSSSort;
 
 // For each variable of the data, QUANTILES gets the value at which WEIGHTS, which it needs, reach the share
-// QUANTILE_ORDERS[0] of their sum: with 0.5, the weighted median. Reads neither `estimates` nor `method`.
+// QUANTILE_ORDERS[0] of their sum: with 0.5, the weighted median. An observation of weight 0 doesn't count; a NaN that
+// has weight makes the result one. Reads neither `estimates` nor `method`.
 SSComputeEntry _kivsSSWMedian, _kivdSSWMedian;
 
 // Approximate quantiles of data that come in portions, by Zhang and Wang's method, with the first call's
 // VARIABLE_SELECTION. SS_METHOD_STREAM_ADD adds a portion, where n may be 0, to a summary that the task keeps.
 // SS_METHOD_STREAM_COMPUTE then also writes to STREAM_QUANTILES, for each selected variable, a value for each of the
 // STREAM_ORDER_COUNT STREAM_ORDERS. STREAM_PARAM_COUNT is 1, and STREAM_PARAMS[0] is epsilon in (0, 1]: the error
-// allowed in a rank, as a share of all observations. Both methods need all of these parameters.
+// allowed in a rank, as a share of all observations. Both methods need all of these parameters. In a short stream,
+// of up to some 15 / epsilon observations, a rank may miss by 3 epsilon, or by 1.6 if that is more. A variable that
+// ever held a NaN has NaNs for its quantiles.
 // Statuses: SS_ERR_STREAM_PARAM_COUNT_VALUE, SS_ERR_STREAM_EPSILON, SS_ERR_STREAM_ORDER_COUNT also for an order outside
 // [0, 1]; SS_ERR_DIMENSION, SS_ERR_STREAM_EPSILON or SS_ERR_VARIABLE_SELECTION for a change since the first call.
 SSComputeEntry _kivsSSStreamQuantiles, _kivdSSStreamQuantiles;
@@ -206,7 +211,7 @@ SSComputeEntry _kivsSSCorParametrization, _kivdSSCorParametrization;
 // ---- Robust methods
 
 // Of the data, with VARIABLE_SELECTION, and without a scale factor:
-//   SS_EST_MEDIAN_ABS_DEVIATION  the median of |x - median|, by SS_METHOD_FAST
+//   SS_EST_MEDIAN_ABS_DEVIATION  the median of |x - median|, by SS_METHOD_FAST; a NaN if the variable holds one
 //   SS_EST_MEAN_ABS_DEVIATION    the mean of |x - mean|, with WEIGHTS, by SS_METHOD_FAST; or by SS_METHOD_TWO_PASS,
 //                                about MEAN
 SSComputeEntry _kivsSSMAD, _kivdSSMAD;
