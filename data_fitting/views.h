@@ -25,6 +25,14 @@ inline bool cells_fit_i32(i64 nx) { return nx <= INT32_MAX; }
 // The step of `n` evenly spaced points between two ends.
 template <class T> T uniform_step(const T* ends, i64 n) { return n < 2 ? T(0) : (ends[1] - ends[0]) / T(n - 1); }
 
+// Points begin .. begin + n - 1 of `count` such points. The last one is the end that was given, which a sum of steps
+// may miss by rounding.
+template <class T> void space_evenly(const T* ends, T step, i64 count, i64 begin, i64 n, T* point) {
+  for (i64 i = 0; i < n; ++i) point[i] = std::fma(T(begin + i), step, ends[0]);
+  const i64 last = count - 1 - begin;
+  if (count > 1 && 0 <= last && last < n) point[last] = ends[1];
+}
+
 // The breakpoints; a uniform grid holds only its two ends.
 template <class T> struct Grid {
   const T* x;

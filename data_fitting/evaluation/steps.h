@@ -28,7 +28,7 @@ struct StepRight {
   template <class T> static i64 breakpoint(const Grid<T>& grid, i64 cell, T site) {
     const T last = grid.last();
     if (cell <= 0 || cell >= grid.nx) return cell > 0 || site == last ? grid.nx - 1 : 0;
-    const T cell_end = grid.uniform ? std::min(grid.at(cell), last) : grid.x[cell];
+    const T cell_end = cell == grid.nx - 1 ? last : std::min(grid.at(cell), last);
     if (!(site >= cell_end)) [[likely]] {
       return cell - 1;
     }

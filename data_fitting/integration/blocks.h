@@ -43,7 +43,7 @@ template <class T> class PairBlocks {
   void place_limits(Side& side, i64 first, i64 n) {
     side.limit = side.all.limit + first;
     if (!(side.all.hint & ZQ_SITES_UNIFORM)) return;
-    for (i64 i = 0; i < n; ++i) side.spaced[i] = std::fma(T(first + i), side.all.step, side.all.limit[0]);
+    space_evenly(side.all.limit, side.all.step, b_.nlim, first, n, side.spaced);
     side.limit = side.spaced;
   }
 

@@ -19,6 +19,10 @@ template <class T, PiecesOf<T> Pieces> class PartByPart {
   const CallbackBlock<T>& b_;
   const Spline<T> spline_{b_, false};
   Pieces pieces_{spline_};
+  // The parts meet at the first and at the last breakpoint. A callback is told the latter as the caller gave it; alone,
+  // the spline has its own rounding of it on a uniform grid.
+  const T first_ = b_.x[0];
+  const T last_ = b_.i_cb || b_.re_cb ? spline_.grid.last() : pieces_.breakpoint(b_.nx - 1);
   T* const callback_results_ = b_.work;
   i32 status_ = ZQ_OK;  // of the last callback
 
@@ -48,15 +52,14 @@ template <class T, PiecesOf<T> Pieces> class PartByPart {
   // Adds the left, the right and the inner part of a pair whose limits ascend.
   bool add_pair(T* row, T from, i64 from_cell, T to, i64 to_cell) {
     const i64 nx = b_.nx;
-    const T first = b_.x[0], last = pieces_.breakpoint(nx - 1);
     if (from_cell <= 0) {
-      const T end = std::min(to, first);
+      const T end = std::min(to, first_);
       const Part<T> part = {b_.le_cb, b_.le_params, 0, from, 0, end};
       const auto by_spline = [&](T sum) { return pieces_.accumulate_outside(sum, 0, from, end, true); };
       if (!add_part(row, part, by_spline)) return false;
     }
     if (to_cell >= nx) {
-      const T start = std::max(from, last);
+      const T start = std::max(from, last_);
       const Part<T> part = {b_.re_cb, b_.re_params, nx, start, nx, to};
       const i64 k = pieces_.right_piece();
       const auto by_spline = [&](T sum) { return pieces_.accumulate_outside(sum, k, start, to, false); };
@@ -64,15 +67,17 @@ template <class T, PiecesOf<T> Pieces> class PartByPart {
     }
     if (from_cell >= nx || to_cell <= 0) return true;
 
-    // The inner part has the limits cut off at the breakpoints, whose rounding differs between callback and spline.
+    // The inner part has the limits cut off at the breakpoints. All but the last one are computed on a uniform grid,
+    // for the callback and for the spline with a rounding of their own.
     Limit<T> lower = {from, pieces_.inner_piece(pieces_.piece(from_cell, from))};
     Limit<T> upper = {to, pieces_.inner_piece(pieces_.piece(to_cell, to))};
     const i64 start = pieces_.start(lower.piece), end = pieces_.end(upper.piece);
+    const bool ends_last = end == nx - 1;
     const Part<T> part = {b_.i_cb,   b_.i_params,
                           from_cell, std::max(from, pieces_.callback_limit(start)),
-                          to_cell,   std::min(to, pieces_.callback_limit(end))};
+                          to_cell,   std::min(to, ends_last ? last_ : pieces_.callback_limit(end))};
     lower.at = std::max(from, pieces_.breakpoint(start));
-    upper.at = std::min(to, pieces_.breakpoint(end));
+    upper.at = std::min(to, ends_last ? last_ : pieces_.breakpoint(end));
     return add_part(row, part, [&](T sum) {
       return Pieces::sums_inner_part_apart ? sum + add_inner(0, lower, upper) : add_inner(sum, lower, upper);
     });
@@ -89,9 +94,13 @@ template <class T, PiecesOf<T> Pieces> class PartByPart {
       T* const row = b_.work + (i + 1) * ny;
       std::fill_n(row, ny, T(0));
       const bool ascends = b_.llim[i] <= b_.rlim[i];
-      const bool done = ascends ? add_pair(row, b_.llim[i], b_.lcell[i], b_.rlim[i], b_.rcell[i])
-                                : add_pair(row, b_.rlim[i], b_.rcell[i], b_.llim[i], b_.lcell[i]);
-      if (!done) return status_;
+      T from = b_.llim[i], to = b_.rlim[i];
+      i64 from_cell = b_.lcell[i], to_cell = b_.rcell[i];
+      if (!ascends) {
+        std::swap(from, to);
+        std::swap(from_cell, to_cell);
+      }
+      if (!add_pair(row, from, from_cell, to, to_cell)) return status_;
       // A limit that is no number may have a cell that leaves the pair without any part, so the sign is a NaN.
       const T sign = ascends ? T(1) : b_.llim[i] > b_.rlim[i] ? T(-1) : b_.llim[i] + b_.rlim[i];
       for (i64 j = 0; j < ny; ++j) row[j] *= sign;

@@ -177,7 +177,7 @@ template <class T, class Cell> class SiteBlocks {
 
   const T* sites(i64 first, i64 n) {
     if (!(b_.site_hint & ZQ_SITES_UNIFORM)) return b_.site + first;
-    for (i64 i = 0; i < n; ++i) work_.site[i] = std::fma(T(first) + T(i), b_.site_step, b_.site[0]);
+    space_evenly(b_.site, b_.site_step, b_.nsite, first, n, work_.site);
     return work_.site;
   }
 

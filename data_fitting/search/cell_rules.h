@@ -42,24 +42,25 @@ template <class T> i64 cell_near(const T* x, i64 nx, i64 guess, T s) {
 // The intervals per unit of length, for nx breakpoints between two ends.
 template <class T> T cell_density(T first, T last, i64 nx) { return T(double(nx - 1) / double(last - first)); }
 
-// The cell of a site that isn't left of the first breakpoint, by the mean density alone. It lies in 1 .. nx.
+// The cell of a site that isn't left of the first breakpoint, by the mean density alone. It lies in 1 .. max_cell.
 template <class T> class CellByDensity {
   static constexpr T integer_limit = 0x1p62;  // below it a number converts to an i64, with room to add 1
 
   T first_, density_;
-  i64 nx_;
+  i64 max_cell_;
 
  public:
   // Ends that descend have a negative density, which would lead below cell 0.
-  CellByDensity(T first, T density, i64 nx) : first_(first), density_(std::max(density, T(0))), nx_(nx) {}
+  CellByDensity(T first, T density, i64 max_cell)
+      : first_(first), density_(std::max(density, T(0))), max_cell_(max_cell) {}
 
   i64 operator()(T s) const {
     const T intervals = (s - first_) * density_;
-    return intervals < integer_limit ? std::min(i64(intervals) + 1, nx_) : nx_;
+    return intervals < integer_limit ? std::min(i64(intervals) + 1, max_cell_) : max_cell_;
   }
 };
 
-// On a uniform grid the arithmetic decides, also when it rounds a site over a breakpoint.
+// On a uniform grid the arithmetic decides, also when it rounds a site over a breakpoint, but not over the last one.
 template <class T> class UniformRule {
   T first_, last_;
   i64 nx_;
@@ -67,10 +68,10 @@ template <class T> class UniformRule {
 
  public:
   UniformRule(T first, T last, T density, i64 nx)
-      : first_(first), last_(last), nx_(nx), by_density_(first, density, nx) {}
+      : first_(first), last_(last), nx_(nx), by_density_(first, density, nx - 1) {}
 
   i64 operator()(T s, i64 /* guess */ = 0) const {
-    if (s == last_) return nx_ - 1;
+    if (s > last_) return nx_;
     return first_ <= s ? by_density_(s) : 0;
   }
   static bool threads_pay(i64 nsite, i64 /* threads */) { return nsite > (is_double<T> ? 5000 : 8192); }

@@ -11,18 +11,20 @@ constexpr i64 block_length = 128;  // sites that are generated, or handed to a c
 // The caller's sites, or evenly spaced ones between the two that it gives.
 template <class T> class Sites {
   const T* site_;
+  i64 nsite_;
   bool uniform_;
   T step_ = 0;
 
  public:
-  Sites(const T* site, i64 nsite, i64 site_hint) : site_(site), uniform_(site_hint == ZQ_SITES_UNIFORM && nsite > 0) {
-    if (uniform_) step_ = (site[1] - site[0]) * (1 / T(nsite - 1));
+  Sites(const T* site, i64 nsite, i64 site_hint)
+      : site_(site), nsite_(nsite), uniform_(site_hint == ZQ_SITES_UNIFORM && nsite > 0) {
+    if (uniform_ && nsite > 1) step_ = (site[1] - site[0]) * (1 / T(nsite - 1));
   }
 
   // n sites from number `begin` on, at most a block, with room to write them.
   const T* block(i64 begin, i64 n, T* room) const {
     if (!uniform_) return site_ + begin;
-    for (i64 i = 0; i < n; ++i) room[i] = std::fma(T(begin + i), step_, site_[0]);
+    space_evenly(site_, step_, nsite_, begin, n, room);
     return room;
   }
 };

@@ -221,15 +221,23 @@ TYPED_TEST(Integration, ChangesItsSignWithTheOrderOfLimits) {
 TYPED_TEST(Integration, SpacesLimitsBetweenTheirEnds) {
   using T = TypeParam;
   Spline<T> spline(20, 1, {4, 0});
-  for (const i64 n : {1, 700}) {
+  const T last = T(2.7);
+  for (const i64 n : {1, 2, 20, 128, 129, 178, 700}) {
     Pairs<T> ends = {std::vector<T>(n, T(NAN)), spline.sites(n)}, spaced = ends;  // nothing but the ends is read
-    ends.first[0] = -1;
-    if (n > 1) ends.first[1] = 3;
-    for (i64 i = 0; i < n; ++i) spaced.first[i] = std::fma(T(i), n > 1 ? 4 / T(n - 1) : 0, T(-1));
+    ends.first[0] = spaced.first[0] = -1;
+    for (i64 i = 1; i < n - 1; ++i) spaced.first[i] = std::fma(T(i), (last + 1) / T(n - 1), T(-1));
+    if (n > 1) ends.first[1] = spaced.first[n - 1] = last;
+    core_set_threads(n % 2 ? 1 : 3);
     spline.reset();
     const Rows<T> expected = spline(spaced);
     spline.call.llim_hint = ZQ_SITES_UNIFORM;
-    EXPECT_EQ(spline(ends), expected);
+    EXPECT_EQ(spline(ends), expected) << n;
+    std::swap(ends.first, ends.second);
+    std::swap(spaced.first, spaced.second);
+    spline.reset();
+    const Rows<T> swapped = spline(spaced);
+    spline.call.rlim_hint = ZQ_SITES_UNIFORM;
+    EXPECT_EQ(spline(ends), swapped) << n;
   }
 }
 
@@ -281,6 +289,39 @@ TYPED_TEST(Integration, SendsEachPartOfAPairToItsCallback) {
         EXPECT_EQ(left.calls > 0, (set & 1) != 0);
         EXPECT_EQ(inside.calls > 0, (set & 2) != 0);
         EXPECT_EQ(right.calls > 0, (set & 4) != 0);
+      }
+    }
+  }
+}
+
+// Its last breakpoint may lie a rounding away from the sum of its steps.
+TYPED_TEST(Integration, PartsCallbacksWhereTheCallerSaysThatAUniformGridEnds) {
+  using T = TypeParam;
+  struct Asked {
+    T from, to;
+    static i32 call(i64*, const i64*, const T* from, const i64*, const T* to, T* r, void* params, void*) {
+      *static_cast<Asked*>(params) = {*from, *to};
+      r[0] = 0;
+      return ZQ_OK;
+    }
+  };
+  const T ends[] = {0, T(0.7)}, last = ends[1], below = std::nextafter(last, T(0)), above = std::nextafter(last, T(1));
+  for (const Kind& kind : kinds) {
+    for (i64 nx = 2; nx < 40; ++nx) {
+      Spline<T> spline(nx, 1, kind, true);
+      spline.task->x = ends;
+      for (const T to : {below, last, above, T(2)}) {
+        SCOPED_TRACE(testing::Message() << "order " << kind.order << ", type " << kind.type << ", " << nx
+                                        << " breakpoints, to " << to);
+        Asked inside = {-1, -1}, right = {-1, -1};
+        spline.call.i_cb = spline.call.re_cb = Asked::call;
+        spline.call.i_params = &inside;
+        spline.call.re_params = &right;
+        spline({{0}, {to}});
+        ASSERT_EQ(inside.from, 0);
+        ASSERT_EQ(inside.to, std::min(to, last));
+        ASSERT_EQ(right.from, to > last ? last : -1);
+        ASSERT_EQ(right.to, to > last ? to : -1);
       }
     }
   }

@@ -223,16 +223,25 @@ TYPED_TEST(Interpolation, CountsEveryDerivativeFlagOnce) {
 
 TYPED_TEST(Interpolation, SpacesSitesBetweenTheirEnds) {
   using T = TypeParam;
-  Spline<T> spline(20, 1, 4);
-  for (const i64 n : {1, 30, 700}) {
-    std::vector<T> ends(n, T(NAN)), site(n);  // nothing but the ends is read
-    ends[0] = -1;
-    if (n > 1) ends[1] = 3;
-    for (i64 i = 0; i < n; ++i) site[i] = std::fma(T(i), n > 1 ? 4 / T(n - 1) : 0, T(-1));
-    spline.reset();
-    const std::vector<T> expected = spline(site);
-    spline.call.site_hint = ZQ_SITES_UNIFORM;
-    EXPECT_EQ(spline(ends), expected);
+  const T last = T(2.7);
+  for (const i64 order : {4, 0}) {
+    Spline<T> spline(20, 2, order, order ? ZQ_TYPE_STANDARD : ZQ_TYPE_STEP_RIGHT);
+    const_cast<T*>(spline.task->x)[18] = last;  // where the steps' last site must arrive
+    spline.flags = {1, 1};
+    for (const i64 n : {1, 2, 20, 64, 65, 178, 700}) {
+      std::vector<T> ends(n, T(NAN)), site(n, -1);  // nothing but the ends is read
+      ends[0] = -1;
+      for (i64 i = 1; i < n - 1; ++i) site[i] = std::fma(T(i), (last + 1) / T(n - 1), T(-1));
+      if (n > 1) ends[1] = site[n - 1] = last;
+      for (const u32 wide : {0, 1}) {
+        spline.reset();
+        core_set_threads(wide ? 3 : 1);
+        spline.task->int64_flag = wide;
+        const std::vector<T> expected = spline(site);
+        spline.call.site_hint = ZQ_SITES_UNIFORM;
+        EXPECT_EQ(spline(ends), expected) << n << " sites, order " << order;
+      }
+    }
   }
 }
 
@@ -390,6 +399,14 @@ TYPED_TEST(Interpolation, GivesStepsAndLookUpsTheirOwnValueAtEachBreakpoint) {
         EXPECT_EQ(spline(site), spline.numbers());
       }
     }
+  }
+}
+
+TYPED_TEST(Interpolation, KeepsTheLastStepForTheLastBreakpoint) {
+  using T = TypeParam;
+  for (i64 nx = 2; nx < 100; ++nx) {
+    Numbered<T> spline(0, T(0.7), nx, ZQ_TYPE_STEP_RIGHT);
+    EXPECT_EQ(spline({std::nextafter(T(0.7), T(0)), T(0.7)}), (std::vector<T>{T(nx - 2), T(nx - 1)}));
   }
 }
 

@@ -197,13 +197,25 @@ TYPED_TEST(Search, KernelsFindTheSameCellsInEveryForm) {
 
 TYPED_TEST(Search, SpreadsSitesEvenlyBetweenTwoEnds) {
   using T = TypeParam;
-  const std::vector<T> x = random_grid<T>(100, 1), ends{x[0] - 1, x.back() + 1};
-  std::vector<T> sites(5000);
-  for (i64 i = 0; i < 5000; ++i) sites[i] = std::fma(T(i), (ends[1] - ends[0]) * (1 / T(4999)), ends[0]);
+  const std::vector<T> x = random_grid<T>(100, 1), ends{x[0], x[70]};  // the last site can't miss its breakpoint unseen
   const Task<T> task(x, 100, 0, 1);
-  Cells cells(5000);
-  EXPECT_EQ(task.search(ends, 5000, {.site = ZQ_SITES_UNIFORM}, cells), ZQ_OK);
-  EXPECT_EQ(cells, expected_cells(x, sites));
+  for (const i64 n : {1, 2, 31, 128, 129, 200, 300, 1000, 4999, 5000}) {
+    std::vector<T> sites(n, ends[0]);
+    for (i64 i = 1; i < n - 1; ++i) sites[i] = std::fma(T(i), (ends[1] - ends[0]) * (1 / T(n - 1)), ends[0]);
+    if (n > 1) sites[n - 1] = ends[1];
+    Cells cells(n);
+    EXPECT_EQ(task.search(ends, n, {.site = ZQ_SITES_UNIFORM}, cells), ZQ_OK);
+    EXPECT_EQ(cells, expected_cells(x, sites)) << n;
+  }
+}
+
+TYPED_TEST(Search, EndsAUniformGridWhereTheCallerSays) {
+  using T = TypeParam;
+  for (i64 nx = 2; nx < 100; ++nx) {
+    const std::vector<T> ends{0, T(0.7)};
+    const std::vector<T> sites{std::nextafter(ends[1], T(0)), ends[1], std::nextafter(ends[1], T(1))};
+    EXPECT_EQ(Task<T>(ends, nx, ZQ_X_UNIFORM, 1).search(sites), (Cells{nx - 1, nx - 1, nx})) << nx;
+  }
 }
 
 TYPED_TEST(Search, RefusesABadDataHintWhereItCounts) {
