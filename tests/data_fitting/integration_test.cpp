@@ -425,6 +425,24 @@ TYPED_TEST(Integration, FindsNothingBetweenLimitsAtOneBreakpoint) {
   }
 }
 
+TEST(FloatIntegration, DoesntDriftOverManyPieces) {
+  constexpr i64 nx = 30'001;
+  for (const Kind& kind : kinds) {
+    for (const bool uniform : {false, true}) {
+      for (const bool beside_callback : {false, true}) {
+        Spline<float> spline(nx, 1, kind, uniform);
+        const i64 stride = std::max<i64>(kind.order, 1);
+        float* const c = (kind.steps() ? spline.task->y : spline.task->coeff)[0];
+        for (i64 i = 0; i < nx * stride; ++i) c[i] = i % stride == 0;
+        Part<float> left{&spline, LEFT};
+        if (beside_callback) set_callbacks<float>(spline.call, &left, nullptr, nullptr);
+        EXPECT_NEAR(spline({{-1}, {3}})[0][0], 4, 2e-5)
+            << "order " << kind.order << ", type " << kind.type << ", uniform " << uniform;
+      }
+    }
+  }
+}
+
 TEST(FloatIntegration, CountsTheLastIntervalOnceWhereFloatsRoundItsNumberUp) {
   // The first and the last interval are 1 wide, those between have no width. The function is 1 in the last one.
   constexpr i64 nx = (1 << 24) + 5;
