@@ -14,10 +14,10 @@ struct Pairs {
       right[i] = random_spline().within(left[i] + 2 * right[i] * mean_distance);
     }
   }
-  void integrate() {
+  void integrate(const double* left_hint = nullptr, const double* right_hint = nullptr) {
     qor_zq_kernel_dZQIntegrate1D(random_spline().task, ZQ_METHOD_DEFAULT, std::ssize(left), left.data(), ZQ_NO_HINT,
-                                 right.data(), ZQ_NO_HINT, nullptr, nullptr, r.data(), ZQ_NO_HINT, nullptr, nullptr,
-                                 nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, core_services());
+                                 right.data(), ZQ_NO_HINT, left_hint, right_hint, r.data(), ZQ_NO_HINT, nullptr,
+                                 nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, core_services());
   }
   void integrate_by_gsl(gsl_interp_accel* accelerator) {
     const gsl_spline* const spline = random_spline().gsl;
@@ -33,6 +33,17 @@ void beside_gsl(benchmark::State& state) {
       [&](gsl_interp_accel* accelerator) { pairs.integrate_by_gsl(accelerator); });
 }
 BENCHMARK(beside_gsl)->ArgName("intervals")->Arg(1)->Arg(10)->Arg(100)->Arg(3000)->UseManualTime();
+
+// The same, but with a-priori cells at both ends of the spline.
+void between_apriori_cells(benchmark::State& state) {
+  constexpr i64 n = 10'000;
+  constexpr double first[] = {0, 1, 0, 0, 2}, last[] = {0, 1, 0, 0, RandomSpline::nx - 1};
+  Pairs pairs(n, state.range(0));
+  time_beside_gsl(
+      state, "ns/pair", n, [&] { pairs.integrate(first, last); },
+      [&](gsl_interp_accel* accelerator) { pairs.integrate_by_gsl(accelerator); });
+}
+BENCHMARK(between_apriori_cells)->ArgName("intervals")->Arg(10)->Arg(3000)->UseManualTime();
 
 void on_threads(benchmark::State& state) {
   constexpr i64 n = 1'000'000;

@@ -8,34 +8,56 @@ namespace integration {
 // Sums the pieces from a limit to a higher one in another piece.
 template <class T, PiecesOf<T> Pieces> T sum_pieces(const Pieces& pieces, Limit<T> from, Limit<T> to, Run run) {
   const T first = pieces.first(from.piece, from.at, run);
+  if (std::isnan(first)) return first;  // as all sums of a smooth spline through a NaN
   return pieces.add_last(pieces.add_whole(first, from.piece + 1, to.piece, run), to.piece, to.at);
 }
 
-// The same by way of a span whose integral is known, if the pair covers it or needs no more pieces beside it than it
-// has. The span goes from the start of piece `start` to that of piece `end`; the outer one is taken if it is covered.
+// Pieces begin .. end - 1, whose integral is known.
+template <class T> struct Span {
+  i64 begin, end;
+  T integral;
+
+  bool is_covered(Limit<T> from, Limit<T> to) const { return from.piece < begin && to.piece >= end; }
+
+  // A span is worth taking if the pair covers it. Otherwise what the pair leaves out must be subtracted again. That
+  // saves work if fewer pieces lie in only one of the two than in the pair; or than twice as many on a uniform grid,
+  // where it takes half the time to subtract them. And they may not be more than the span has.
+  bool is_worth_taking(Limit<T> from, Limit<T> to, bool uniform) const {
+    const i64 not_shared = std::abs(from.piece - begin) + std::abs(to.piece - end);
+    const i64 saved = (uniform ? 2 : 1) * (to.piece - from.piece);
+    return is_covered(from, to) || (not_shared < saved && not_shared <= end - begin);
+  }
+};
+
+// The same by way of a span: (from the lower limit to the span) + the span + (from there to the upper limit). Where
+// what was subtracted dwarfs the result, whose digits are lost then, or is no number, the pair itself is summed after
+// all.
 template <class T, PiecesOf<T> Pieces>
-T sum_by_span(const Pieces& pieces, const Block<T>& b, Limit<T> from, Limit<T> to) {
-  const auto piece = [&](i64 cell) { return pieces.piece(cell, T(NAN)); };
-  const bool outer = from.piece < piece(b.span_cell_a) && to.piece >= piece(b.span_cell_d);
-  const i64 start = piece(outer ? b.span_cell_a : b.span_cell_b), end = piece(outer ? b.span_cell_d : b.span_cell_c);
-  const bool covered = from.piece < start && to.piece >= end;
-  if (!covered && std::abs(from.piece - start) + std::abs(to.piece - end) > end - start) {
-    return sum_pieces(pieces, from, to, Run::between);
+[[gnu::noinline]] T sum_by_span(const Pieces& pieces, const Span<T>& span, Limit<T> from, Limit<T> to) {
+  T sum, left_out = 0, largest = 0;  // `largest` of the numbers in a subtraction
+  if (from.piece < span.begin) {
+    sum = pieces.first(from.piece, from.at, Run::beside_span);
+    sum = pieces.add_whole(sum, from.piece + 1, span.begin, Run::beside_span);
+  } else {
+    left_out = pieces.add_whole(pieces.start_to(from.piece, from.at), span.begin, from.piece, Run::left_of_pair);
+    largest = std::abs(left_out);
+    sum = -left_out;
+  }
+  sum += span.integral;
+  if (to.piece >= span.end) {
+    sum = pieces.add_last(pieces.add_whole(sum, span.end, to.piece, Run::beside_span), to.piece, to.at);
+  } else {
+    const T beyond = pieces.add_whole(T(0), to.piece + 1, span.end, Run::right_of_pair);
+    left_out += beyond;
+    largest = std::max(largest, std::abs(sum));
+    sum = pieces.subtract_rest(sum, beyond, to.piece, to.at);
   }
 
-  // (from the lower limit to the start of the span) + the span + (from its end to the upper limit)
-  T sum;
-  if (from.piece < start) {
-    sum = pieces.first(from.piece, from.at, Run::beside_span);
-    sum = pieces.add_whole(sum, from.piece + 1, start, Run::beside_span);
-  } else {
-    sum = -pieces.add_whole(pieces.start_to(from.piece, from.at), start, from.piece, Run::left_of_pair);
-  }
-  sum += outer ? b.span_table[b.fn].outer : b.span_table[b.fn].inner;
-  if (to.piece >= end) {
-    return pieces.add_last(pieces.add_whole(sum, end, to.piece, Run::beside_span), to.piece, to.at);
-  }
-  return pieces.subtract_rest(sum, pieces.add_whole(T(0), to.piece + 1, end, Run::right_of_pair), to.piece, to.at);
+  constexpr T tolerable = 4;
+  const bool keeps_digits = std::isfinite(sum) && largest <= tolerable * std::abs(sum);
+  const bool has_own_nan = std::isnan(sum) && std::isfinite(left_out);
+  if (span.is_covered(from, to) || keeps_digits || has_own_nan) return sum;
+  return sum_pieces(pieces, from, to, Run::between);
 }
 
 template <class T, PiecesOf<T> Pieces> i32 integrate(const Block<T>& b) {
@@ -45,12 +67,23 @@ template <class T, PiecesOf<T> Pieces> i32 integrate(const Block<T>& b) {
   if (b.n <= 0) return ZQ_OK;
   pieces.select(b.fn);
 
+  Span<T> inner{}, outer{};
+  if (spline.spans_known) {
+    const auto [inner_sum, outer_sum] = b.span_table[b.fn];
+    const auto piece = [&](i64 cell) { return pieces.piece(cell, T(NAN)); };
+    inner = {piece(b.span_cell_b), piece(b.span_cell_c), inner_sum};
+    outer = {piece(b.span_cell_a), piece(b.span_cell_d), outer_sum};
+  }
+
   // Pairs are turned round if their limits descend, or on non-uniform grids if their pieces do. There the limits of a
   // pair within one piece stay as they are.
   const bool by_limits = spline.grid.uniform || spline.spans_known;
   const auto sum = [&](Limit<T> from, Limit<T> to, bool descends) {
     if constexpr (Pieces::takes_spans) {
-      if (spline.spans_known) return sum_by_span(pieces, b, from, to);
+      if (spline.spans_known) {
+        const Span<T>& span = outer.is_covered(from, to) ? outer : inner;
+        if (span.is_worth_taking(from, to, spline.grid.uniform)) return sum_by_span(pieces, span, from, to);
+      }
     }
     return sum_pieces(pieces, from, to, descends && !by_limits ? Run::between_descending : Run::between);
   };

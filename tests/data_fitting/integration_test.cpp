@@ -129,14 +129,12 @@ template <class T> class Spline : public PatternlessSpline<T> {
     return rows;
   }
 
-  // A detour over other intervals rounds more.
-  void expect_exact(const Rows<T>& r, const Pairs<T>& pairs, bool with_detours = false) const {
+  void expect_exact(const Rows<T>& r, const Pairs<T>& pairs) const {
     for (i64 j = 0; j < ny; ++j) {
-      const long double detour = with_detours ? exact(j, breakpoint(0), last()).size : 0;
       for (std::size_t i = 0; i < r[j].size(); ++i) {
         const Exact wanted = exact(j, pairs.first[i], pairs.second[i]);
-        const long double rounding = std::numeric_limits<T>::epsilon() *
-                                     ((10 + nx / 4) * (wanted.size + detour) + (ends_computed_ ? wanted.shift : 0));
+        const long double rounding =
+            std::numeric_limits<T>::epsilon() * ((10 + nx / 4) * wanted.size + (ends_computed_ ? wanted.shift : 0));
         ASSERT_NEAR(double(r[j][i]), double(wanted.value), double(rounding))
             << "function " << j << " from " << pairs.first[i] << " to " << pairs.second[i];
       }
@@ -191,7 +189,7 @@ TYPED_TEST(Integration, IsExactToRoundingByEveryWay) {
           spline.call.rdata_hint = way.peaks ? right_peak : nullptr;
           spline.task->x_hint = uniform ? ZQ_X_UNIFORM : way.x_hint;
           if (way.peaks) {
-            ASSERT_NO_FATAL_FAILURE(spline.expect_exact(spline(pairs), pairs, true));
+            ASSERT_NO_FATAL_FAILURE(spline.expect_exact(spline(pairs), pairs));
           } else {
             ASSERT_EQ(spline(pairs), expected);
           }
@@ -420,6 +418,42 @@ TYPED_TEST(Integration, FindsNothingBetweenLimitsAtOneBreakpoint) {
               << "order " << kind.order << ", type " << kind.type << ", uniform " << uniform << ", way " << way
               << ", breakpoint " << i;
         }
+      }
+    }
+  }
+}
+
+// Most of these pairs lie between the a-priori cells, where the function falls by a factor of 1e26.
+TYPED_TEST(Integration, KeepsItsDigitsBetweenAprioriCells) {
+  using T = TypeParam;
+  constexpr i64 nx = 601, bad = 300;
+  const T left_peak[] = {0, 1, 0, 0, 2}, right_peak[] = {0, 1, 0, 0, 600};
+  for (const Kind& kind : kinds) {
+    for (const bool uniform : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "order " << kind.order << ", type " << kind.type << ", uniform " << uniform);
+      Spline<T> spline(nx, 1, kind, uniform);
+      const i64 stride = std::max<i64>(kind.order, 1);
+      T* const c = (kind.steps() ? spline.task->y : spline.task->coeff)[0];
+      for (i64 i = 0; i < nx * stride; ++i) c[i] *= std::exp(T(-0.1) * T(i / stride));
+      spline.call.ldata_hint = left_peak;
+      spline.call.rdata_hint = right_peak;
+      Pairs<T> pairs = {spline.sites(400), {}}, apart;
+      const T widths[] = {T(0.003), T(0.1), T(-0.7), T(2.1), T(-2.1), T(3.9)};
+      for (i64 i = 0; i < 400; ++i) {
+        pairs.second.push_back(pairs.first[i] + widths[i % 6]);
+        const auto [from, to] = std::minmax(pairs.first[i], pairs.second[i]);
+        if (to >= spline.breakpoint(bad - 2) && from <= spline.breakpoint(bad + 2)) continue;
+        apart.first.push_back(pairs.first[i]);
+        apart.second.push_back(pairs.second[i]);
+      }
+      ASSERT_NO_FATAL_FAILURE(spline.expect_exact(spline(pairs), pairs));
+
+      // What is no number spoils only the integrals that touch it.
+      const Rows<T> expected = spline(apart);
+      for (const T value : {T(NAN), T(INFINITY), std::numeric_limits<T>::max()}) {
+        std::fill_n(c + bad * stride, stride, value);
+        const Rows<T> r = spline(apart);
+        ASSERT_NO_FATAL_FAILURE(spline.expect_exact(r, apart)) << value;
       }
     }
   }
