@@ -10,9 +10,9 @@
 
 namespace {
 
-template <class T> using Linear = integration::Polynomials<T, ZQ_ORDER_LINEAR>;
-template <class T> using Quad = integration::Polynomials<T, ZQ_ORDER_QUADRATIC>;
-template <class T> using Cub = integration::Polynomials<T, ZQ_ORDER_CUBIC>;
+template <class T> using Linear = integration::Lines<T>;
+template <class T> using Quad = integration::Quadratics<T>;
+template <class T> using Cub = integration::Cubics<T>;
 template <class T> using Subb = integration::SubbotinPieces<T>;
 template <class T> using Arb = integration::AnyOrder<T>;
 template <class T> using PwL = integration::Steps<T, integration::Continuous::from_left>;
