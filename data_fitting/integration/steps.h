@@ -34,27 +34,35 @@ template <class T, Continuous side> class Steps : public Intervals<T> {
   // Floats are added as doubles.
   static T add_product(T sum, T length, T value) { return T(double(sum) + double(length) * double(value)); }
 
-  // The order of summation for doubles.
+  // The orders of summation for doubles. A group is a register's pieces, or those of two on a uniform grid.
+  enum class Order { in_sixteen_lanes, one_by_one, by_groups, by_groups_down };
+
+  Order order(i64 count, Run run) const {
+    const bool in_columns = s_.y_hint == ZQ_LAYOUT_COLUMNS, is_long = count >= step_run_in_lanes;
+    if (is_between(run) && !in_columns && (is_long || s_.spans_known)) return Order::in_sixteen_lanes;
+    if (run == Run::between_descending && !is_long && grid_.nx >= nx_for_single_steps) return Order::one_by_one;
+    const bool subtracted = run == Run::left_of_pair || run == Run::right_of_pair;
+    return subtracted && (grid_.uniform || in_columns) ? Order::by_groups_down : Order::by_groups;
+  }
+
   T add_whole_doubles(T sum, i64 begin, i64 end, Run run) const {
     const auto rounded = [&]<class V>(V sum, i64 k) { return sum + length<V>(k) * value<V>(k); };
     const auto fused = [&]<class V>(V sum, i64 k) { return fma(length<V>(k), value<V>(k), sum); };
-    const bool uniform = grid_.uniform, in_columns = s_.y_hint == ZQ_LAYOUT_COLUMNS;
-    const bool is_long = end - begin >= step_run_in_lanes;
-
-    if (is_between(run) && !in_columns && (is_long || s_.spans_known)) {
-      const auto join = [=](D4 a, D4 b, D4 c, D4 d) { return uniform ? (c + d) + (b + a) : total(a, b, c, d); };
-      return add_in_sixteen_lanes(sum, begin, end, join, fused, rounded);
-    }
-    if (run == Run::between_descending && !is_long && grid_.nx >= nx_for_single_steps)
-      return add_up(sum, begin, end, fused);
-
-    // All else by groups of one register, or of two on a uniform grid.
     constexpr i64 lanes = Lanes<double>::count;
+    const bool uniform = grid_.uniform;
     const i64 size = uniform ? 2 * lanes : lanes;
     const auto group = [&](i64 k) { return total(uniform ? fused(rounded(D4{}, k + lanes), k) : rounded(D4{}, k)); };
-    const bool subtracted = run == Run::left_of_pair || run == Run::right_of_pair;
-    if (subtracted && (uniform || in_columns)) return add_groups_down(sum, begin, end, size, group, fused);
-    return add_groups(sum, begin, end, size, group, fused);
+    const auto join = [=](D4 a, D4 b, D4 c, D4 d) { return uniform ? (c + d) + (b + a) : total(a, b, c, d); };
+    switch (order(end - begin, run)) {
+      case Order::in_sixteen_lanes:
+        return add_in_sixteen_lanes(sum, begin, end, join, fused, rounded);
+      case Order::one_by_one:
+        return add_up(sum, begin, end, fused);
+      case Order::by_groups:
+        return add_groups(sum, begin, end, size, group, fused);
+      default:
+        return add_groups_down(sum, begin, end, size, group, fused);
+    }
   }
 
  public:
