@@ -13,27 +13,33 @@ inline constexpr i64 sites_on_stack = 2048, results_on_stack = 1024;
 template <class Kind> constexpr bool is_lookup = std::is_same_v<Kind, LookUp>;
 template <class Kind> constexpr bool is_step = std::is_same_v<Kind, StepLeft> || std::is_same_v<Kind, StepRight>;
 
-// Evaluates one function of a polynomial kind.
+// A function that gives the piece of site i. The callback form has the number of each site's piece, and the breakpoint
+// that it is written around; the plain one has the site's cell.
 template <class Kind, bool callback_form, class T, class Cell>
-i32 evaluate_pieces(const Block<T, Cell>& b, i64 function) {
+auto piece_finder(const Block<T, Cell>& b, i64 function) {
   const i64 order = Kind::order ? Kind::order : b.order;
-  const auto evaluate = [&](const auto find) {
-    if constexpr (Kind::order) {
-      return evaluate_polynomials<Kind, callback_form>(b, b.rows(function), find);
-    } else {
-      return evaluate_any_order<callback_form>(b, b.rows(function), find);
-    }
-  };
+  const T* const c = b.coeff[function];
   if constexpr (callback_form) {
-    return evaluate([c = b.coeff[function], piece = b.cell, site = b.site, x = b.x, order](i64 i) {
+    return [c, order, piece = b.cell, site = b.site, x = b.x](i64 i) {
       return Piece<T>{c + piece[i] * order, site[i] - x[i]};
-    });
+    };
   } else {
-    return evaluate([c = b.coeff[function], cell = b.cell, site = b.site, grid = b.grid(), knot = b.ic, order](i64 i) {
+    return [c, order, cell = b.cell, site = b.site, grid = b.grid(), knot = b.ic](i64 i) {
       i64 piece = std::clamp<i64>(i64(cell[i]) - 1, 0, grid.nx - 2);
       if constexpr (std::is_same_v<Kind, QuadSubb>) piece += site[i] >= knot[piece + 1];
       return Piece<T>{c + piece * order, site[i] - grid.at(piece)};
-    });
+    };
+  }
+}
+
+// Evaluates one function of a polynomial kind.
+template <class Kind, bool callback_form, class T, class Cell>
+i32 evaluate_pieces(const Block<T, Cell>& b, i64 function) {
+  const auto find = piece_finder<Kind, callback_form>(b, function);
+  if constexpr (Kind::order) {
+    return evaluate_polynomials<Kind, callback_form>(b, b.rows(function), find);
+  } else {
+    return evaluate_any_order<callback_form>(b, b.rows(function), find);
   }
 }
 
