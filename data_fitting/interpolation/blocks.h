@@ -93,7 +93,7 @@ template <class T, class Cell> class SiteBlocks {
     for (i64 function = 0; function < b_.ny; ++function) std::fill_n(r + function * stride, n * b_.nder, T(0));
 
     const GroupedSites<T> sites(this->sites(first, n), n, b_.grid, b_.search.method == ZQ_SEARCH_SORTED);
-    Cell cell[sites_per_block];  // then the numbers of the sites' pieces
+    Cell cell[sites_per_block];
     std::fill_n(cell, n, Cell(0));
     std::fill(cell + sites.begin[right_group], cell + n, Cell(b_.grid.nx));
     i32 status = ZQ_OK;
@@ -125,17 +125,21 @@ template <class T, class Cell> class SiteBlocks {
     return status;
   }
 
-  i32 evaluate_group(SiteGroup group, const GroupedSites<T>& sites, Cell* cell, T* r) {
-    const i64 begin = sites.begin[group], end = sites.begin[group + 1];
-    const T* x = b_.grid.x;
-    T origin[sites_per_block];
-    if (b_.kind != ZQ_KIND_LOOKUP) {  // its evaluators take breakpoints and cells
-      b_.find_pieces(group, end - begin, sites.site + begin, cell + begin, origin);
-      x = origin;
-    }
+  i32 evaluate_group(SiteGroup group, const GroupedSites<T>& sites, const Cell* cells, T* r) {
+    const i64 begin = sites.begin[group], n = sites.begin[group + 1] - begin;
+    const T* const site = sites.site + begin;
     const i64* const row = sites.row ? sites.row + begin : nullptr;
-    return evaluate(_Interpolate1DDispatchCB<T, Cell>[b_.kind], x, end - begin, sites.site + begin, 0, cell + begin,
-                    row, row ? r : r + begin * b_.nder, b_.callback(group));
+    const Cell* const cell = cells + begin;
+    T* const results = row ? r : r + begin * b_.nder;
+    ZqEvalKernel<T, Cell>* const kernel = _Interpolate1DDispatchCB<T, Cell>[b_.kind];
+    // Look-ups take breakpoints and cells, all others the numbers of their pieces and where those are written around.
+    if (b_.kind == ZQ_KIND_LOOKUP) {
+      return evaluate(kernel, b_.grid.x, n, site, 0, cell, row, results, b_.callback(group));
+    }
+    Cell piece[sites_per_block];
+    T origin[sites_per_block];
+    b_.find_pieces(group, n, site, cell, piece, origin);
+    return evaluate(kernel, origin, n, site, 0, piece, row, results, b_.callback(group));
   }
 
   i32 evaluate(ZqEvalKernel<T, Cell>* kernel, const T* x, i64 n, const T* site, i64 function, const Cell* cell,

@@ -120,16 +120,16 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
   // How many results of a block wait to be brought into the caller's layout.
   i64 staged() const { return layout.native ? 0 : nder * ny * sites_per_block; }
 
-  // Turns the cells of a group's sites into the numbers of their pieces, and gives the breakpoints that those are
-  // written around.
-  template <class Cell> void find_pieces(SiteGroup group, i64 n, const T* site, Cell* cell, T* origin) const {
+  // Gives the number of the piece for each site of a group, and the breakpoint that it is written around.
+  template <class Cell>
+  void find_pieces(SiteGroup group, i64 n, const T* site, const Cell* cell, Cell* piece, T* origin) const {
     const Grid<T> grid = this->grid;  // a copy, which the stores can't change
     const i64 nx = grid.nx;
     const auto find = [&](const auto piece_of) {
       for (i64 i = 0; i < n; ++i) {
-        const i64 piece = piece_of(cell[i], site[i]);
-        cell[i] = Cell(piece);
-        origin[i] = grid.at(piece);
+        const i64 number = piece_of(cell[i], site[i]);
+        piece[i] = Cell(number);
+        origin[i] = grid.at(number);
       }
     };
     switch (kind) {
@@ -149,7 +149,7 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
     }
     // Right of a uniform grid they are counted back from its end.
     if (!grid.uniform || group != right_group) return;
-    for (i64 i = 0; i < n; ++i) origin[i] = cell[i] == nx - 1 ? grid.last() : grid.last() - grid.h;
+    for (i64 i = 0; i < n; ++i) origin[i] = piece[i] == nx - 1 ? grid.last() : grid.last() - grid.h;
   }
 };
 
