@@ -113,7 +113,7 @@ ConstructionEntry<double> qor_zq_kernel_dZQAkimaCubicSpline1D;
 //   site_hint, data_hint   ZQ_SITES_UNIFORM, ZQ_SITES_SORTED or ZQ_NO_HINT; a data hint, or null
 //   cell                   room for the cells, std::int32_t or std::int64_t by the task's flag
 //   search_cb              the caller's own search, or null
-// On a uniform grid a site within rounding of a breakpoint may get the cell on its other side.
+// On a uniform grid a site within rounding of an inner breakpoint may get the cell on its other side.
 // ZQ_ERR_DATA_HINT, _NX if cells are std::int32_t and nx is beyond their range, or the status of the callback.
 std::int32_t qor_zq_kernel_sZQSearch1D(const SplineTask<float>* task, std::int64_t method, std::int64_t nsite,
                                        const float* site, std::int64_t site_hint, const float* data_hint, void* cell,
@@ -124,11 +124,11 @@ std::int32_t qor_zq_kernel_dZQSearch1D(const SplineTask<double>* task, std::int6
                                        ZqSearchCallback<double>* search_cb, void* search_params,
                                        const ThreaderServices* services);
 
-// Evaluates all functions and their derivatives at nsite sites. Beyond the breakpoints the outermost pieces go on.
+// Evaluates all functions and their derivatives at nsite sites. Beyond the breakpoints the outermost pieces go on. The
+// results mustn't overlap the sites.
 //   type                 a ZQ_INTERP_ code
 //   ndorder, dorder      that many flags, std::int32_t or std::int64_t by the task's flag: 1 at k asks for derivative
-//   k, where 0 is the
-//                        value itself; without any the value is computed
+//                        k, where 0 is the value itself; without any the value is computed
 //   r, r_hint            room for a result for each function, site and order asked for; a ZQ_RESULTS_ code
 //   cell                 the cells, if `type` says that they are returned or given
 //   le_cb, re_cb, i_cb   the caller's own evaluation left of, right of and within the breakpoints; each may be null
@@ -152,7 +152,8 @@ std::int32_t qor_zq_kernel_dZQInterpolate1D(const SplineTask<double>* task, std:
                                             const ThreaderServices* services);
 
 // Integrates all functions from llim[i] to rlim[i], for nlim pairs of limits in either order. Each side has its own
-// hints, as sites have in the search.
+// hints, as sites have in the search. The integrals mustn't overlap the limits. Each is summed afresh: take a
+// cumulative one as integrals between neighbours, added up.
 //   r, r_hint            room for an integral for each function and pair; a ZQ_INTEGRALS_ code
 //   le_cb, re_cb, i_cb   the caller's own integrals of what lies left of, right of and within the breakpoints; each may
 //                        be null
