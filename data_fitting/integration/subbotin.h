@@ -73,8 +73,13 @@ template <class T> class SubbotinPieces : public Intervals<T> {
   }
   T accumulate_first(T sum, i64 k, T from) const { return add(sum, k, this->breakpoint(k), from, knot(k + 1)); }
   T accumulate_whole(T sum, i64 begin, i64 end) const {
-    return add_up(sum, begin, end,
-                  [&](T sum, i64 k) { return add(sum, k, this->breakpoint(k), knot(k), knot(k + 1)); });
+    T from = knot(begin);
+    for (i64 k = begin; k < end; ++k) {
+      const T to = knot(k + 1);
+      sum = add(sum, k, this->breakpoint(k), from, to);
+      from = to;
+    }
+    return sum;
   }
   T accumulate_last(T sum, i64 k, T to) const { return add(sum, k, grid_.at(k), knot(k), to); }
 };
