@@ -23,3 +23,8 @@ add_source_options("${interleave_chains}"
 add_source_options("${interleave_chains}" "square_root/hypot")
 add_source_options("${interleave_chains}"
   "complex_elementary/(acos_asin|atanh_atan|cln|zln|cosh_sinh_tanh|log10_pow|sqrt)")
+
+# The short loops that add up the pieces of a spline can take a fifth longer, by where the code before them makes them
+# begin.
+set(align_loops -falign-loops=32)
+add_source_options("${align_loops}" "integration/integrators")
