@@ -7,11 +7,12 @@
 
 namespace {
 
-#define ZQ_OVERLOADS(P, T)                                                                                             \
-  i32 integrate(const IntegrArguments<T>& a) {                                                                         \
-    return qor_zq_kernel_##P##ZQIntegrate1D(                                                                           \
-        a.task, a.method, a.nlim, a.llim, a.llim_hint, a.rlim, a.rlim_hint, a.ldata_hint, a.rdata_hint, a.r, a.r_hint, \
-        a.le_cb, a.le_params, a.re_cb, a.re_params, a.i_cb, a.i_params, a.search_cb, a.search_params, a.services);     \
+#define ZQ_OVERLOADS(P, T)                                                                                            \
+  i32 integrate(const IntegrArguments<T>& a) {                                                                        \
+    return qor_zq_kernel_##P##ZQIntegrate1D(a.task, a.method, a.nlim, a.llim, a.llim_hint, a.rlim, a.rlim_hint,       \
+                                            a.ldata_hint, a.rdata_hint, a.r, a.r_hint, a.le_cb, a.le_params, a.re_cb, \
+                                            a.re_params, a.i_cb, a.i_params, a.search_cb, a.search_params,            \
+                                            lent_services());                                                         \
   }
 ZQ_PRECISIONS(ZQ_OVERLOADS)
 
@@ -73,7 +74,6 @@ template <class T> class Spline : public PatternlessSpline<T> {
   void reset() {
     call = {};
     call.task = task;
-    call.services = core_services();
   }
 
   long double at(i64 i) const {

@@ -11,7 +11,7 @@ namespace {
     return qor_zq_kernel_##P##ZQInterpolate1D(a.task, a.type, a.method, a.nsite, a.site, a.site_hint, a.ndorder,      \
                                               a.dorder, a.data_hint, a.r, a.r_hint, a.cell, a.le_cb, a.le_params,     \
                                               a.re_cb, a.re_params, a.i_cb, a.i_params, a.search_cb, a.search_params, \
-                                              a.services);                                                            \
+                                              lent_services());                                                       \
   }
 ZQ_PRECISIONS(ZQ_OVERLOADS)
 
@@ -34,7 +34,6 @@ template <class T> class Spline : public PatternlessSpline<T> {
     task->int64_flag = 0;
     call = {};
     call.task = task;
-    call.services = core_services();
   }
 
   i64 cell(T site) const {

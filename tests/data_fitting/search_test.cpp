@@ -50,7 +50,7 @@ template <class T> struct Task {
     std::vector<i32> narrow(cells.begin(), cells.end());
     void* const out = task->int64_flag ? static_cast<void*>(cells.data()) : narrow.data();
     const i32 status = entry(T())(task, 0, nsite, sites.data(), hints.site, hints.data, out, hints.callback,
-                                  hints.params, core_services());
+                                  hints.params, lent_services());
     if (!task->int64_flag) cells.assign(narrow.begin(), narrow.end());
     return status;
   }

@@ -10,14 +10,19 @@
 #include "core_controls.h"
 #include "qor/zq_entries.h"
 
+// What the tests lend a call. On one thread that is nothing, which must come to the same.
+inline const ThreaderServices* lent_services() {
+  return core_services()->get_num_threads() > 1 ? core_services() : nullptr;
+}
+
 // One construction in both precisions.
 struct Entry {
   const char* name;
   ConstructionEntry<float>* s;
   ConstructionEntry<double>* d;
 
-  i32 operator()(SplineTask<float>* task) const { return s(task, 0, ZQ_METHOD_DEFAULT, core_services()); }
-  i32 operator()(SplineTask<double>* task) const { return d(task, 0, ZQ_METHOD_DEFAULT, core_services()); }
+  i32 operator()(SplineTask<float>* task) const { return s(task, 0, ZQ_METHOD_DEFAULT, lent_services()); }
+  i32 operator()(SplineTask<double>* task) const { return d(task, 0, ZQ_METHOD_DEFAULT, lent_services()); }
 };
 #define ZQ_ENTRY(NAME) \
   Entry { #NAME, qor_zq_kernel_s##NAME, qor_zq_kernel_d##NAME }
