@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "vector_math/exports.h"
+#include "vector_math/kernels/complex_arithmetic/sizes.h"
 #include "vector_math/two_part.h"
 
 inline namespace complex_arithmetic {
@@ -38,15 +39,15 @@ inline Dot dot(D4 a, D4 b, D4 c, D4 d) {
   return {head, lost + (large.rest + small.rest), large.head};
 }
 
-// The lanes with a part that isn't zero but at most 2^-240. Above that, a product of four parts is a normal number.
+// The lanes with a part that isn't zero but at most `least_usual`.
 //
 // One less than its pattern, a zero is the largest unsigned number; with the leading bit changed, such numbers compare
 // as signed ones. Their upper halves are enough to tell.
-inline L4 tiny(Complex<D4> a, Complex<D4> b) {
+inline L4 tiny(Complex<D4> a, Complex<D4> b, double least_usual) {
   auto key = [](D4 x) { return I8(U4(abs(x)) + ((u64(1) << 63) - 1)); };
   auto least = [](I8 p, I8 q) { return p < q ? p : q; };
   I8 smallest = least(least(key(a.re), key(a.im)), least(key(b.re), key(b.im)));
-  return L4(smallest <= key(all(0x1p-240))) < 0;
+  return L4(smallest <= key(all(least_usual))) < 0;
 }
 
 // The lanes that have an infinite or NaN part.

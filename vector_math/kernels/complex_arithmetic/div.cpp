@@ -32,8 +32,11 @@ template <class C> C scalar_quotient(C a, C b) {
   return {nan, nan};
 }
 
-// Returns the lanes where a step could leave the range of numbers, and makes their quotient 0/1, which raises no flag.
-inline L4 set_aside(Complex<D4>& a, Complex<D4>& b) {
+// Above this size, a product of four parts is a normal number.
+constexpr double least_factor = 0x1p-240;
+
+// The lanes where a step could leave the range of numbers.
+inline L4 far_from_one(Complex<D4> a, Complex<D4> b) {
   // The upper halves of patterns serve as logarithms, here of the larger part.
   auto log = [](double x) { return I8(all(x)); };
   auto log_of_size = [](Complex<D4> z) {
@@ -41,9 +44,14 @@ inline L4 set_aside(Complex<D4>& a, Complex<D4>& b) {
     return re > im ? re : im;
   };
   I8 b_from_one = I8(_mm256_abs_epi32(__m256i(log_of_size(b) - log(1))));  // |log |b||
-  I8 b_extreme = b_from_one > log(0x1p+240) - log(1);                      // the bound of tiny(), and its inverse
-  I8 a_huge = log_of_size(a) > I8(U8(log(0x1p+1021)) - U8(b_from_one));    // a b or a/b could overflow
-  L4 rare = tiny(a, b) | (L4(b_extreme | a_huge) < 0);
+  I8 b_extreme = b_from_one > log(1 / least_factor) - log(1);
+  I8 a_huge = log_of_size(a) > I8(U8(log(0x1p+1021)) - U8(b_from_one));  // a b or a/b could overflow
+  return tiny(a, b, least_factor) | (L4(b_extreme | a_huge) < 0);
+}
+
+// Returns those lanes, and makes their quotient 0/1, which raises no flag.
+inline L4 set_aside(Complex<D4>& a, Complex<D4>& b) {
+  L4 rare = far_from_one(a, b);
   if (bits(rare)) [[unlikely]] {
     a = select(rare, Complex<D4>{}, a);
     b = select(rare, Complex<D4>{all(1.0), D4{}}, b);
@@ -79,12 +87,23 @@ inline L4 accurate(Complex<D4> a, Complex<D4> b, Complex<D4>& y) {
   return rare;
 }
 
+// The same for doubles of any size.
+inline L4 scaled(Complex<D4> a, Complex<D4> b, Complex<D4>& y) {
+  L4 by_zero = (b.re == 0) & (b.im == 0);
+  if (!bits(far_from_one(a, b) & ~by_zero)) return ~L4{};
+  NearOne p = near_one(a), q = near_one(b);
+  L4 rare = p.rare | q.rare | accurate(p.value, q.value, y);
+  return rare | scale_by_four(y, p.k - q.k);
+}
+
 template <class T> struct Div : Binary<T> {
   using C = Register<T>;
   using M = Mask<T>;
   static constexpr const char* name = sizeof(T) == 8 ? "vcDiv" : "vzDiv";
 
   M lanes(C a, C b, C& y) const { return accurate(a, b, y); }
+  static constexpr bool has_slow_lanes = sizeof(T) == 16;
+  M slow_lanes(C a, C b, C& y) const requires has_slow_lanes { return scaled(a, b, y); }
   int rare(T a, T b, T& y) const {
     y = scalar_quotient(a, b);
     bool overflow = has_infinity(y) && is_finite(a) && is_finite(b) && !is_zero(b);
@@ -135,14 +154,19 @@ struct ZDivEP : Div<PuxComplex16> {
     y = {inverse * sum(a.re, b.re, a.im, b.im), inverse * sum(a.im, b.re, -a.re, b.im)};
     return rare;
   }
-  // Up to overflow itself a huge a takes the same steps, scaled down.
+  // Up to overflow itself a huge a takes the same steps, scaled down. The other lanes become accurate.
   static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(C a, C b, C& y) const {
     constexpr double scale = 16;
-    L4 rare = tiny(a, b);
+    L4 rare = tiny(a, b, least_factor);
     rare |= lanes({only(~rare, a.re) / scale, only(~rare, a.im) / scale}, b, y);
     y = {y.re * scale, y.im * scale};
-    return rare | not_finite(y);
+    rare |= not_finite(y);
+
+    C accurate = {};
+    L4 still_rare = scaled(a, b, accurate);
+    y = select(rare, accurate, y);
+    return rare & still_rare;
   }
   void rare(PuxComplex16 a, PuxComplex16 b, PuxComplex16& y) const { y = scalar_quotient(a, b); }
 };

@@ -24,12 +24,26 @@ inline I8 accurate(Complex<F8> a, Complex<F8> b, Complex<F8>& y) {
   return not_finite(y);
 }
 inline L4 accurate(Complex<D4> a, Complex<D4> b, Complex<D4>& y) {
+  // Above this, a product's second part is a normal number. The factors of other lanes become 0, which raises no flag.
+  L4 rare = tiny(a, b, 0x1p-450);
+  if (bits(rare)) [[unlikely]] {
+    a = select(rare, Complex<D4>{}, a);
+    b = select(rare, Complex<D4>{}, b);
+  }
+
   auto rounded = [](Dot x) {
     D4 sum = x.head + x.rest;
     return sum == 0 ? x.plain : sum;
   };
   y = {rounded(dot(a.re, b.re, -a.im, b.im)), rounded(dot(a.im, b.re, a.re, b.im))};
-  return tiny(a, b) | not_finite(y);
+  return rare | not_finite(y);
+}
+
+// The same for doubles of any size.
+inline L4 scaled(Complex<D4> a, Complex<D4> b, Complex<D4>& y) {
+  NearOne p = near_one(a), q = near_one(b);
+  L4 rare = p.rare | q.rare | accurate(p.value, q.value, y);
+  return rare | scale_by_four(y, p.k + q.k);
 }
 
 template <class T, bool by_conjugate> struct Mul : Binary<T> {
@@ -41,6 +55,8 @@ template <class T, bool by_conjugate> struct Mul : Binary<T> {
   template <class Z> static Z factor(Z b) { return by_conjugate ? conjugate(b) : b; }
 
   M lanes(C a, C b, C& y) const { return accurate(a, factor(b), y); }
+  static constexpr bool has_slow_lanes = sizeof(T) == 16;
+  M slow_lanes(C a, C b, C& y) const requires has_slow_lanes { return scaled(a, factor(b), y); }
   int rare(T a, T b, T& y) const {
     y = scalar_product(a, factor(b));
     return has_infinity(y) && is_finite(a) && is_finite(b) ? PUX_STATUS_OVERFLOW : PUX_STATUS_OK;
@@ -53,32 +69,35 @@ template <class T, bool by_conjugate> struct MulEP : Mul<T, by_conjugate> {
   using typename Mul<T, by_conjugate>::C;
   using typename Mul<T, by_conjugate>::M;
   using Part = decltype(T::re);
+  using V = Register<Part>;
 
-  M lanes(C a, C b, C& y) const { return fused(a, this->factor(b), y, least_flush_proof); }
+  M lanes(C a, C b, C& y) const {
+    // Flushing may take one of the products, which is less than the last bit of any part from here on.
+    constexpr Part least = std::numeric_limits<Part>::min() / std::numeric_limits<Part>::epsilon();
+    auto [value, rounded] = product(a, this->factor(b));
+    y = value;
+    auto sound = [](V part, V term) { return fma(all(cancellation), abs(term), all(least)) < abs(part); };
+    return ~(sound(y.re, rounded.re) & sound(y.im, rounded.im));
+  }
   // Without flushing, a tiny part that doesn't cancel stays as it is.
   static constexpr bool has_slow_lanes = true;
   M slow_lanes(C a, C b, C& y) const {
     M rare = accurate(a, this->factor(b), y);
-    if (FpEnvironment::flushes()) return rare;
-    C by_fma;
-    M cancels = fused(a, this->factor(b), by_fma, 0);
-    y = select(cancels, y, by_fma);
-    return rare & cancels;
+    auto [value, rounded] = product(a, this->factor(b));
+    // |part| > cancellation |term|, where neither side overflows or underflows.
+    auto sound = [](V part, V term) {
+      const V one = all(Part(1)), size = abs(part), limit = abs(term);
+      return limit < one ? min(size, one) * (1 / cancellation) > limit : size > max(limit, one) * cancellation;
+    };
+    M stays = sound(value.re, rounded.re) & sound(value.im, rounded.im);
+    if (!bits(stays) || FpEnvironment::flushes()) return rare;
+    y = select(stays, value, y);
+    return rare & ~stays;
   }
   void rare(T a, T b, T& y) const { y = scalar_product(a, this->factor(b)); }
 
  private:
-  // Flushing may take one of the products, which is less than the last bit of any part from here on.
-  static constexpr Part least_flush_proof = std::numeric_limits<Part>::min() / std::numeric_limits<Part>::epsilon();
-
-  // Returns the lanes with a part that cancels, or that is at most `least` in size.
-  static M fused(C a, C b, C& y, Part least) {
-    constexpr Part cancellation = sizeof(T) == 8 ? 0x1p-10 : 0x1p-20;  // a part over its rounded product
-    auto [value, rounded] = product(a, b);
-    y = value;
-    auto sound = [&](auto part, auto term) { return fma(all(cancellation), abs(term), all(least)) < abs(part); };
-    return ~(sound(y.re, rounded.re) & sound(y.im, rounded.im));
-  }
+  static constexpr Part cancellation = sizeof(T) == 8 ? 0x1p-10 : 0x1p-20;  // a part over its rounded product
 };
 
 using CMul = Mul<PuxComplex8, false>;
