@@ -118,7 +118,7 @@ struct EllipseInPairs {
   L4 rare;
 };
 EllipseInPairs ellipse_through(Complex<D4> z) {
-  L4 rare = extreme(z) | ((abs(z.re) == 1) & (z.im == 0));  // a focus would give 0/0
+  L4 rare = extreme(z, for_angles) | ((abs(z.re) == 1) & (z.im == 0));  // a focus would give 0/0
   auto [a, b] = harmless<D4>({abs(z.re), abs(z.im)}, rare);
   L4 between_foci = a < 1;
   Pair<D4> x = exactly(a), one = exactly(1.0), y_squared = two_product(b, b);
@@ -140,6 +140,18 @@ Unrounded acosh_in_pairs(Complex<D4> z) {
   auto [leg, other_leg, log, rare] = ellipse_through(z);
   return {log, times_sign(atan2(other_leg, times_sign(leg, z.re)), z.im), rare};
 }
+
+// A tiny z has the angle pi/2 and the logarithm |y|.
+constexpr Pair<double> quarter_turn = {pi<double> / 2, pi_rest<double> / 2};
+Unrounded acos_of_tiny(Complex<D4> z) {
+  auto [x, y, rare] = of_tiny(z);
+  return {{all(quarter_turn.head), all(quarter_turn.rest)}, -y, rare};
+}
+Unrounded acosh_of_tiny(Complex<D4> z) {
+  auto [angle, minus_y, rare] = acos_of_tiny(z);
+  return {times_sign(minus_y, minus_y.head), times_sign(angle, z.im), rare};
+}
+
 Unrounded asinh_in_pairs(Complex<D4> z) {
   auto [leg, other_leg, log, rare] = ellipse_through({z.im, z.re});
   return {times_sign(log, z.re), times_sign(atan2(leg, other_leg), z.im), rare};
@@ -147,7 +159,7 @@ Unrounded asinh_in_pairs(Complex<D4> z) {
 
 }  // namespace
 
-PUX_PER_ELEMENT(Acosh, Silent, qor_pux_kernel_cacosh_scalar, acosh_in_pairs, 900.0)
-PUX_PER_ELEMENT(Asinh, Silent, qor_pux_kernel_casinh_scalar, asinh_in_pairs, 900.0)
-PUX_PER_ELEMENT(Acos, Silent, qor_pux_kernel_cacos_scalar, acos_in_pairs, 900.0)
-PUX_PER_ELEMENT(Asin, Silent, qor_pux_kernel_casin_scalar, rotated<asinh_in_pairs>, 924.123)
+PUX_PER_ELEMENT(Acosh, 900.0, Silent, qor_pux_kernel_cacosh_scalar, acosh_in_pairs, acosh_of_tiny)
+PUX_PER_ELEMENT(Asinh, 900.0, Silent, qor_pux_kernel_casinh_scalar, asinh_in_pairs, of_tiny)
+PUX_PER_ELEMENT(Acos, 900.0, Silent, qor_pux_kernel_cacos_scalar, acos_in_pairs, acos_of_tiny)
+PUX_PER_ELEMENT(Asin, 924.123, Silent, qor_pux_kernel_casin_scalar, rotated<asinh_in_pairs>, of_tiny)

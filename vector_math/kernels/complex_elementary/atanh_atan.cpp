@@ -26,13 +26,16 @@ long double imaginary_part(long double x, long double y) {
 }
 
 Unrounded atanh_in_pairs(Complex<D4> z) {
-  L4 rare = extreme(z) | ((abs(z.re) == 1) & (z.im == 0));  // the poles
+  constexpr SizeRange sizes = {0x1p-200, 0x1p+100};                // the logarithm's last terms are like x^2/y^6
+  L4 rare = extreme(z, sizes) | ((abs(z.re) == 1) & (z.im == 0));  // the poles
   auto [a, b] = harmless<D4>({abs(z.re), abs(z.im)}, rare);
   Pair<D4> x = exactly(a), one = exactly(1.0), one_minus_x = one - x, y_squared = two_product(b, b);
   // |1 + z|^2/|1 - z|^2 = 1 + 4x/((1 - x)^2 + y^2)
   Pair<D4> log = log1p(x * 4 / (one_minus_x * one_minus_x + y_squared));
-  // 1 - x^2 - y^2 = (1 - x)(1 + x) - y^2
-  Pair<D4> angle = atan2(exactly(b), (one_minus_x * (one + x) - y_squared) * 0.5);
+  // 1 - x^2 - y^2 = (1 - x)(1 + x) - y^2. Far on the left, where the angle is pi, a nearer point keeps y/x normal.
+  Pair<D4> abscissa = (one_minus_x * (one + x) - y_squared) * 0.5;
+  D4 far = fma(b, all(-0x1p+64), all(-1.0));
+  Pair<D4> angle = atan2(exactly(b), select(abscissa.head < far, exactly(far), abscissa));
   return {times_sign(log * 0.25, z.re), times_sign(angle * 0.5, z.im), rare};
 }
 
@@ -52,5 +55,5 @@ PuxComplex16 qor_pux_kernel_catanh_scalar(PuxComplex16 z) {
 
 PuxComplex16 qor_pux_kernel_catan_scalar(PuxComplex16 z) { return rotated<qor_pux_kernel_catanh_scalar>(z); }
 
-PUX_PER_ELEMENT(Atanh, Silent, qor_pux_kernel_catanh_scalar, atanh_in_pairs, 600.0)
-PUX_PER_ELEMENT(Atan, Silent, qor_pux_kernel_catan_scalar, rotated<atanh_in_pairs>, 600.0)
+PUX_PER_ELEMENT(Atanh, 600.0, Silent, qor_pux_kernel_catanh_scalar, atanh_in_pairs, of_tiny)
+PUX_PER_ELEMENT(Atan, 600.0, Silent, qor_pux_kernel_catan_scalar, rotated<atanh_in_pairs>, of_tiny)

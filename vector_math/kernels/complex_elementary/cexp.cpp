@@ -34,12 +34,22 @@ Complex<F8> from_cis(Complex<F8> z, auto finish) {
   return {times_sign(narrowed(low.re, high.re), sign), times_sign(times_sign(narrowed(low.im, high.im), sign), z.im)};
 }
 
-struct CExp : ComplexExp<PuxComplex8> {
+template <class Method> struct CExp : ComplexExp<PuxComplex8> {
+  // Phases beyond largest_y. The other rare lanes keep what lanes() gives.
+  static constexpr bool has_slow_lanes = true;
+  I8 slow_lanes(Complex<F8> z, Complex<F8>& y) const {
+    I8 rare = Method().lanes(z, y), far = beyond(finite_or_zero(z.im), largest_y);
+    if (!bits(far)) return rare;
+    Complex<F8> of_far;
+    I8 still_rare = exp_of_any_angle(z, of_far);
+    y = select(far, of_far, y);
+    return far ? still_rare : rare;
+  }
   int rare(PuxComplex8 z, PuxComplex8& y) const { return ComplexExp::rare(as_read(z), y); }
 };
 
 // Largest error found: 0.61 ulp.
-struct CExpHA : CExp {
+struct CExpHA : CExp<CExpHA> {
   static constexpr float largest_x = 0x1.6232aep+9f;         // up to this size e^x is a normal double
   static constexpr float largest_finite_x = 0x1.62e42ep+6f;  // up to here it's a float
 
@@ -61,7 +71,7 @@ struct CExpHA : CExp {
 };
 
 // e^x in single precision. Largest error found: 2.1 ulp.
-struct CExpLA : CExp {
+struct CExpLA : CExp<CExpLA> {
   static constexpr float largest_x = 0x1.5d589ep+6f;  // up to this size e^x is a normal float
 
   I8 lanes(Complex<F8> z, Complex<F8>& y) const {

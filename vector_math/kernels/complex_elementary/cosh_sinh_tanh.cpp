@@ -67,39 +67,48 @@ PuxComplex16 qor_pux_kernel_ctan_scalar(PuxComplex16 z) { return rotated<qor_pux
 
 namespace {
 
-// The four real functions of an argument's parts.
+// The four real functions of an argument's parts. Lanes beyond a range of sizes are rare.
 struct Factors {
   Pair<D4> sinh, cosh, sin, cos;
+  L4 rare;
 };
-Factors factors(Complex<D4> z) {
-  auto [sinh, cosh] = sinh_cosh(z.re);
-  auto [sin, cos] = sin_cos(z.im);
-  return {sinh, cosh, sin, cos};
+template <Angle<D4> reduce(D4)> Factors factors(Complex<D4> z, SizeRange sizes) {
+  L4 rare = extreme(z.re, sizes) | extreme_angles<reduce>(z.im, sizes.least);
+  auto [x, y] = harmless(z, rare);
+  auto [sinh, cosh] = sinh_cosh(x);
+  auto [sin, cos] = sin_cos<reduce>(y);
+  return {sinh, cosh, sin, cos, rare};
 }
+constexpr SizeRange for_products = {0x1p-250, 512};  // the second part of sinh x sin y has terms like x^3 y
 
-Unrounded cosh_in_pairs(Complex<D4> z) {
-  L4 rare = beyond_exponentials(z);
-  auto [sinh, cosh, sin, cos] = factors(harmless(z, rare));
+template <Angle<D4> reduce(D4)> Unrounded cosh_in_pairs(Complex<D4> z) {
+  auto [sinh, cosh, sin, cos, rare] = factors<reduce>(z, for_products);
   return {cosh * cos, sinh * sin, rare};
 }
-Unrounded sinh_in_pairs(Complex<D4> z) {
-  L4 rare = beyond_exponentials(z);
-  auto [sinh, cosh, sin, cos] = factors(harmless(z, rare));
+template <Angle<D4> reduce(D4)> Unrounded sinh_in_pairs(Complex<D4> z) {
+  auto [sinh, cosh, sin, cos, rare] = factors<reduce>(z, for_products);
   return {sinh * cos, cosh * sin, rare};
 }
-Unrounded tanh_in_pairs(Complex<D4> z) {
-  L4 rare = beyond_exponentials(z, largest_exponent / 2);  // sinh x is squared
-  auto [sinh, cosh, sin, cos] = factors(harmless(z, rare));
+template <Angle<D4> reduce(D4)> Unrounded tanh_in_pairs(Complex<D4> z) {
+  // The imaginary part is some 2 sin 2y e^-2x.
+  auto [sinh, cosh, sin, cos, rare] = factors<reduce>(z, {0x1p-170, 256});
   Pair<D4> divisor = sinh * sinh + cos * cos;
   return {sinh * cosh / divisor, cos * sin / divisor, rare};
 }
-Unrounded cos_in_pairs(Complex<D4> z) { return cosh_in_pairs({-z.im, z.re}); }
+// cos z = cosh iz
+template <Unrounded cosh(Complex<D4>)> Unrounded of_iz(Complex<D4> z) { return cosh({-z.im, z.re}); }
 
 }  // namespace
 
-PUX_PER_ELEMENT(Cosh, Reporting, qor_pux_kernel_ccosh_scalar, cosh_in_pairs, 500.0)
-PUX_PER_ELEMENT(Sinh, Reporting, qor_pux_kernel_csinh_scalar, sinh_in_pairs, 500.0)
-PUX_PER_ELEMENT(Tanh, Silent, qor_pux_kernel_ctanh_scalar, tanh_in_pairs, 500.0)
-PUX_PER_ELEMENT(Cos, Reporting, qor_pux_kernel_ccos_scalar, cos_in_pairs, 500.0)
-PUX_PER_ELEMENT(Sin, Reporting, qor_pux_kernel_csin_scalar, rotated<sinh_in_pairs>, 500.0)
-PUX_PER_ELEMENT(Tan, Silent, qor_pux_kernel_ctan_scalar, rotated<tanh_in_pairs>, 500.0)
+PUX_PER_ELEMENT(Cosh, 500.0, Reporting, qor_pux_kernel_ccosh_scalar, cosh_in_pairs<reduce_small>,
+                by_angle<cosh_in_pairs<reduce_large>, not_done>)
+PUX_PER_ELEMENT(Sinh, 500.0, Reporting, qor_pux_kernel_csinh_scalar, sinh_in_pairs<reduce_small>,
+                by_angle<sinh_in_pairs<reduce_large>, of_tiny>)
+PUX_PER_ELEMENT(Tanh, 500.0, Silent, qor_pux_kernel_ctanh_scalar, tanh_in_pairs<reduce_small>,
+                by_angle<tanh_in_pairs<reduce_large>, of_tiny>)
+PUX_PER_ELEMENT(Cos, 500.0, Reporting, qor_pux_kernel_ccos_scalar, of_iz<cosh_in_pairs<reduce_small>>,
+                of_iz<by_angle<cosh_in_pairs<reduce_large>, not_done>>)
+PUX_PER_ELEMENT(Sin, 500.0, Reporting, qor_pux_kernel_csin_scalar, rotated<sinh_in_pairs<reduce_small>>,
+                rotated<by_angle<sinh_in_pairs<reduce_large>, of_tiny>>)
+PUX_PER_ELEMENT(Tan, 500.0, Silent, qor_pux_kernel_ctan_scalar, rotated<tanh_in_pairs<reduce_small>>,
+                rotated<by_angle<tanh_in_pairs<reduce_large>, of_tiny>>)

@@ -20,14 +20,6 @@ inline SineAndCosine<long double> sinh_cosh(long double x) {
   return y;
 }
 
-// Up to here e^-x times a moderate sine is a normal number, and so is the last bit of that product in two parts.
-constexpr double largest_exponent = 512;
-
-// The lanes that exp(x) or sinh_cosh(x), together with sin_cos(y), can't do.
-inline L4 beyond_exponentials(Complex<D4> z, double largest_x = largest_exponent) {
-  return extreme(z.re, {moderate.least, largest_x}) | extreme(z.im, {moderate.least, small_angle_limit});
-}
-
 // The distance r from a table's point a to an argument. All of these functions have the addition theorem
 //   f(a + r) = f(a) C(r) + f'(a) S(r),
 // with sin and cos, or sinh and cosh, for S and C.
@@ -80,9 +72,16 @@ inline SineAndCosine<Pair<D4>> sinh_cosh(D4 x) {
   return {times_sign(offset.add_to(sinh, cosh), x), offset.add_to(cosh, sinh)};
 }
 
+// The sizes of angles that a reduction takes. reduce_large() loses bits of small ones.
+template <Angle<D4> reduce(D4)> constexpr SizeRange reducible = {1, normal_sizes.most};
+template <> inline constexpr SizeRange reducible<reduce_small> = {0, small_angle_limit};
+template <Angle<D4> reduce(D4)> L4 extreme_angles(D4 x, double least) {
+  return extreme(x, {std::max(least, reducible<reduce>.least), reducible<reduce>.most});
+}
+
 // |x| = n pi/256 + r
-inline SineAndCosine<Pair<D4>> sin_cos(D4 x) {
-  auto [n, r, r_rest] = reduce_small(abs(x));
+template <Angle<D4> reduce(D4) = reduce_small> SineAndCosine<Pair<D4>> sin_cos(D4 x) {
+  auto [n, r, r_rest] = reduce(abs(x));
 
   // Taylor's series.
   D4 square = r * r;
@@ -96,6 +95,26 @@ inline SineAndCosine<Pair<D4>> sin_cos(D4 x) {
   };
   Pair<D4> sin = sine_after(0), cos = sine_after(1);
   return {times_sign(offset.add_to(sin, cos), x), offset.add_to(cos, -sin)};
+}
+
+// One function where an angle is beyond small_angle_limit, and another where none is.
+template <Unrounded of_large(Complex<D4>), Unrounded otherwise(Complex<D4>)> Unrounded by_angle(Complex<D4> z) {
+  return bits(beyond(finite_or_zero(z.im), small_angle_limit)) ? of_large(z) : otherwise(z);
+}
+
+// e^x (cos y + i sin y)
+template <Angle<D4> reduce(D4) = reduce_small> Unrounded exp_in_pairs(Complex<D4> z) {
+  L4 rare = extreme(z.re, {0x1p-300, 512}) | extreme_angles<reduce>(z.im, 0x1p-170);  // for the last bits of e^-x sin y
+  auto [x, y] = harmless(z, rare);
+  auto [sin, cos] = sin_cos<reduce>(y);
+  Pair<D4> modulus = exp(x);
+  return {modulus * cos, modulus * sin, rare};
+}
+
+// The same with a rounded result, for angles of any size.
+template <class V> MaskOf<V> exp_of_any_angle(Complex<V> z, Complex<V>& y) {
+  if (bits(beyond(z.im, ElementOf<V>(small_angle_limit)))) return evaluate<exp_in_pairs<reduce_large>>(y, z);
+  return evaluate<exp_in_pairs<>>(y, z);
 }
 
 }  // namespace complex_elementary

@@ -54,27 +54,29 @@ PuxComplex16 qor_pux_kernel_cpow_scalar(PuxComplex16 a, PuxComplex16 b) {
 namespace {
 
 // Largest errors found: 0.5 ulp for floats, 0.501 for doubles.
-Unrounded log10_in_pairs(Complex<D4> z) {
+template <Unrounded ln(Complex<D4>)> Unrounded log10_in_pairs(Complex<D4> z) {
   const Pair<D4> factor = {all(log10_e<double>), all(log10_e_rest<double>)};
   auto [log, angle, rare] = ln(z);
   return {log * factor, angle * factor, rare};
 }
 
 // The logarithm and its product with the exponent are rounded like those of the scalar routine.
-Unrounded pow_in_pairs(Complex<D4> a, Complex<D4> b) {
+template <Unrounded ln(Complex<D4>)> Unrounded pow_in_pairs(Complex<D4> a, Complex<D4> b) {
   Complex<D4> log;
-  L4 rare = round_checked(ln(a), log) | extreme(b);
-  Complex<D4> product = times(harmless(b, rare), log);
-  rare |= beyond_exponentials(product);
-  auto [x, y] = harmless(product, rare);
-  auto [sin, cos] = sin_cos(y);
-  Pair<D4> modulus = exp(x);
-  return {modulus * cos, modulus * sin, rare};
+  L4 rare = round_checked(ln(a), log) | extreme(b, {0x1p-300, 0x1p+300});
+  Unrounded power = exp_in_pairs(harmless(times(harmless(b, rare), log), rare));
+  power.rare |= rare;
+  return power;
 }
 
 template <class T> struct Pow : PerElement<Binary<T>> {
   static constexpr const char* name = sizeof(T) == 8 ? "vcPow" : "vzPow";
-  Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const { return evaluate<pow_in_pairs>(y, a, b); }
+  Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const { return evaluate<pow_in_pairs<ln>>(y, a, b); }
+  static constexpr bool has_slow_lanes = true;
+  Mask<T> slow_lanes(Register<T> a, Register<T> b, Register<T>& y) const {
+    if (!bits(extreme(a, for_angles))) return ~Mask<T>{};
+    return evaluate<pow_in_pairs<ln_of_extreme>>(y, a, b);
+  }
   int rare(T a, T b, T& y) const {
     y = narrowed_to<T>(qor_pux_kernel_cpow_scalar(widened(a), widened(b)));
     return overflow_status(y, a, b);
@@ -87,12 +89,16 @@ template <class T> struct Powx : PerElement<WithScalar<T>> {
   Mask<T> lanes(Register<T> a, Register<T>& y) const {
     return Pow<T>().lanes(a, {all(this->b.re), all(this->b.im)}, y);
   }
+  static constexpr bool has_slow_lanes = true;
+  Mask<T> slow_lanes(Register<T> a, Register<T>& y) const {
+    return Pow<T>().slow_lanes(a, {all(this->b.re), all(this->b.im)}, y);
+  }
   int rare(T a, T& y) const { return Pow<T>().rare(a, this->b, y); }
 };
 
 }  // namespace
 
-PUX_PER_ELEMENT(Log10, Silent, qor_pux_kernel_clog10_scalar, log10_in_pairs, 500.0)
+PUX_PER_ELEMENT(Log10, 500.0, Silent, qor_pux_kernel_clog10_scalar, log10_in_pairs<ln>, log10_in_pairs<ln_of_extreme>)
 
 PUX_BINARY(cPow, EXHAynn, Extended<Pow<PuxComplex8>>)
 PUX_RECORD(c, Pow, EXHAynn, EXHAynn, EXHAynn, 900.0, 900.0, 900.0)

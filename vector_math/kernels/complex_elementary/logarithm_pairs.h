@@ -34,17 +34,40 @@ inline Pair<D4> atan2(Pair<D4> y, Pair<D4> x) {
   return fast_two_sum(head, rest + correction);
 }
 
+// The sizes of coordinates whose quotient t is no less than 2^-300: atan2's series cubes it.
+constexpr SizeRange for_angles = {0x1p-180, 0x1p+120};
+
+// x^2 + y^2 - 1 for x >= y >= 0, given the squares, where the sum is near 1. It errs by some 2^-158: of the two-sums
+// only the last rests are rounded.
+inline Pair<D4> norm_minus_one(Pair<D4> x_squared, Pair<D4> y_squared) {
+  auto [difference, first_lost] = fast_two_sum(all(-1.0), x_squared.head);
+  auto [large, second_lost] = two_sum(difference, y_squared.head);
+  auto [small, third_lost] = two_sum(x_squared.rest, y_squared.rest);
+  auto [sum, fourth_lost] = two_sum(large, small);
+  return normalized(Pair<D4>{sum, fourth_lost + ((first_lost + second_lost) + third_lost)});
+}
+
 // ln(x^2 + y^2)/2 + i atan2(y, x)
 inline Unrounded ln(Complex<D4> z) {
-  L4 rare = extreme(z) | ((z.re == 0) & (z.im == 0));
+  L4 rare = extreme(z, for_angles) | ((z.re == 0) & (z.im == 0));
   auto [x, y] = harmless(z, rare);
   D4 larger = max(abs(x), abs(y)), smaller = min(abs(x), abs(y));
   Pair<D4> large_square = two_product(larger, larger), small_square = two_product(smaller, smaller);
 
-  // |z|^2 - 1 errs by some 2^-104, unless one of its terms vanishes. It must keep 64 bits.
-  Pair<D4> minus_one = (large_square - exactly(1.0)) + small_square;
-  rare |= (abs(minus_one.head) < 0x1p-40) & (larger != 1) & (smaller != 0);
+  // |z|^2 - 1 must keep 64 bits. It's exact if one of its terms vanishes.
+  Pair<D4> minus_one = norm_minus_one(large_square, small_square);
+  rare |= (abs(minus_one.head) < 0x1p-94) & (larger != 1) & (smaller != 0);
   return {ln(large_square + small_square, minus_one) * 0.5, times_sign(atan2(exactly(abs(y)), exactly(x)), y), rare};
+}
+
+// The same for numbers whose larger part is beyond those sizes: ln 4^k z = ln z + 2k ln 2.
+inline Unrounded ln_of_extreme(Complex<D4> z) {
+  if (!bits(extreme(z, for_angles))) return not_done(z);
+  auto [value, k, rare] = near_one(z);
+  auto [log, angle, in_doubt] = ln(value);
+  D4 octaves = D4(U4(2 * k) + U4(all(to_integer))) - to_integer;
+  rare |= in_doubt | (abs(octaves) < 100);  // near |z| = 1 the sum would cancel
+  return {log + exactly(octaves) * Pair<D4>{all(ln2<double>), all(ln2_rest<double>)}, angle, rare};
 }
 
 // The same for the lanes that lie on an axis, where nothing is squared.

@@ -3,6 +3,7 @@
 // the errors of both add up, a double is the routine's neighbour all the same: in tests at most one in 20,000.
 #pragma once
 #include "vector_math/estimates.h"
+#include "vector_math/kernels/complex_arithmetic/sizes.h"
 #include "vector_math/kernels/complex_elementary/complex_scalar.h"
 #include "vector_math/two_part.h"
 
@@ -20,21 +21,6 @@ inline Pair<D4> root(Pair<D4> a) {
   return {r, only(r != 0, (fma(-r, r, a.head) + a.rest) * 0.5 * estimated_inverse(r))};
 }
 
-struct SizeRange {
-  double least, most;
-};
-
-// Sizes of an argument's parts with which no step of these functions overflows or underflows, so that none raises a
-// flag, and flushing changes nothing. The steps go furthest in atanh, which cubes y/x^2.
-constexpr SizeRange moderate = {0x1p-100, 0x1p+100};
-
-// The lanes whose x is neither 0 nor of such a size. Patterns are compared, which raises no flag.
-inline L4 extreme(D4 x, SizeRange sizes = moderate) {
-  L4 size = L4(abs(x));
-  return ((size < L4(all(sizes.least))) & (size != 0)) | (size > L4(all(sizes.most)));
-}
-inline L4 extreme(Complex<D4> z, SizeRange sizes = moderate) { return extreme(z.re, sizes) | extreme(z.im, sizes); }
-
 // z, but in the rare lanes a number for which no function raises a flag.
 template <class V> Complex<V> harmless(Complex<V> z, MaskOf<V> rare) {
   if (bits(rare)) [[unlikely]]
@@ -47,6 +33,16 @@ struct Unrounded {
   Pair<D4> re, im;
   L4 rare;
 };
+
+// All lanes are left to the routine.
+inline Unrounded not_done(Complex<D4>) { return Unrounded{{}, {}, ~L4{}}; }
+
+// The odd functions of a tiny z are z: they add less than z^3 to it.
+inline Unrounded of_tiny(Complex<D4> z) {
+  L4 rare = extreme(z, {normal_sizes.least, 0x1p-60});
+  auto [x, y] = harmless(z, rare);
+  return {exactly(x), exactly(y), rare};
+}
 
 // -i f(iz), which makes a trigonometric function of a hyperbolic one.
 template <Unrounded f(Complex<D4>)> Unrounded rotated(Complex<D4> z) {

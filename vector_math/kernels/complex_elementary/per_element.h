@@ -28,29 +28,35 @@ template <class Kind> struct PerElement : Kind {
   static constexpr int together = 1;  // a lane in doubt doesn't cost the work on other registers
 };
 
-// Such a function of one argument: one that never reports, and one that reports overflows.
-template <class T, PuxComplex16 scalar(PuxComplex16), Unrounded in_pairs(Complex<D4>)>
+// Such a function of one argument: one that never reports, and one that reports overflows. Its second form in pairs is
+// for arguments that the first can't do.
+template <class T, PuxComplex16 scalar(PuxComplex16), Unrounded in_pairs(Complex<D4>),
+          Unrounded of_extreme(Complex<D4>)>
 struct Silent : PerElement<Unary<T>> {
   Mask<T> lanes(Register<T> z, Register<T>& y) const { return evaluate<in_pairs>(y, z); }
+  static constexpr bool has_slow_lanes = true;
+  Mask<T> slow_lanes(Register<T> z, Register<T>& y) const { return evaluate<of_extreme>(y, z); }
   void rare(T z, T& y) const { y = narrowed_to<T>(scalar(widened(z))); }
 };
-template <class T, PuxComplex16 scalar(PuxComplex16), Unrounded in_pairs(Complex<D4>)>
-struct Reporting : Silent<T, scalar, in_pairs> {
+template <class T, PuxComplex16 scalar(PuxComplex16), Unrounded in_pairs(Complex<D4>),
+          Unrounded of_extreme(Complex<D4>)>
+struct Reporting : Silent<T, scalar, in_pairs, of_extreme> {
   int rare(T z, T& y) const {
-    Silent<T, scalar, in_pairs>::rare(z, y);
+    Silent<T, scalar, in_pairs, of_extreme>::rare(z, y);
     return overflow_status(y, z);
   }
 };
 
 }  // namespace complex_elementary
 
-// The kernels and records of such a function in both precisions. `Kind` is Silent or Reporting.
-#define PUX_PER_ELEMENT(function, Kind, scalar, in_pairs, figure)              \
-  PUX_PER_ELEMENT_OF(c, PuxComplex8, function, Kind, scalar, in_pairs, figure) \
-  PUX_PER_ELEMENT_OF(z, PuxComplex16, function, Kind, scalar, in_pairs, figure)
-#define PUX_PER_ELEMENT_OF(p, T, function, Kind, scalar, in_pairs, figure) \
-  struct p##function : Kind<T, scalar, in_pairs> {                         \
-    static constexpr char name[] = "v" #p #function;                       \
-  };                                                                       \
-  PUX_UNARY(p##function, EXHAynn, Extended<p##function>)                   \
+// The kernels and records of such a function in both precisions. `Kind` is Silent or Reporting, followed by its
+// functions.
+#define PUX_PER_ELEMENT(function, figure, Kind, ...)                      \
+  PUX_PER_ELEMENT_OF(c, PuxComplex8, function, figure, Kind, __VA_ARGS__) \
+  PUX_PER_ELEMENT_OF(z, PuxComplex16, function, figure, Kind, __VA_ARGS__)
+#define PUX_PER_ELEMENT_OF(p, T, function, figure, Kind, ...) \
+  struct p##function : Kind<T, __VA_ARGS__> {                 \
+    static constexpr char name[] = "v" #p #function;          \
+  };                                                          \
+  PUX_UNARY(p##function, EXHAynn, Extended<p##function>)      \
   PUX_RECORD(p, function, EXHAynn, EXHAynn, EXHAynn, figure, figure, figure)

@@ -45,10 +45,11 @@ template <class T> struct Sqrt : Unary<T> {
 // In double precision the squares of floats are exact and need no scaling. Largest error found: 0.5 ulp.
 struct CSqrtHA : Sqrt<PuxComplex8> {
   I8 lanes(Complex<F8> z, Complex<F8>& y) const {
-    I8 rare = beyond(z.im, std::numeric_limits<float>::max()) | ((z.re == 0) & (z.im == 0));
-    F8 a = abs(z.re), b = rare ? all(1.0f) : abs(z.im);
+    I8 rare = beyond(z.im, std::numeric_limits<float>::max()), zero = (z.re == 0) & (z.im == 0);
+    F8 a = abs(z.re), b = rare | zero ? all(1.0f) : abs(z.im);
     RootParts<D4> low = parts(lower(a), lower(b)), high = parts(upper(a), upper(b));
-    y = arranged(z, narrowed(low.larger, high.larger), narrowed(low.smaller, high.smaller));
+    F8 larger = narrowed(low.larger, high.larger), smaller = narrowed(low.smaller, high.smaller);
+    y = arranged(z, only(~zero, larger), only(~zero, smaller));
     return rare;
   }
 
@@ -59,9 +60,35 @@ struct CSqrtHA : Sqrt<PuxComplex8> {
   }
 };
 
+// In pairs, and rounded like the scalar routine's results. Largest error found: 0.501 ulp.
+struct ZSqrtHA : Sqrt<PuxComplex16> {
+  static constexpr SizeRange sizes = {0x1p-230, 0x1p+125};  // the last terms are like y^3/x^2.5
+
+  L4 lanes(Complex<D4> z, Complex<D4>& y) const {
+    // The branch in harmless() would keep the compiler from interleaving a block's long chains.
+    L4 rare = extreme(z, sizes), zero = (z.re == 0) & (z.im == 0);
+    D4 a = rare | zero ? all(1.0) : abs(z.re), b = only(~rare, abs(z.im));
+
+    Pair<D4> modulus = root(two_product(a, a) + two_product(b, b)), t = root((modulus + exactly(a)) * 0.5);
+    D4 larger, smaller;
+    rare |= round_checked(t, larger) | round_checked(exactly(b * 0.5) / t, smaller);
+    y = arranged(z, only(~zero, larger), smaller);
+    return rare;
+  }
+  // The root of 4^k z is 2^k times that of z.
+  static constexpr bool has_slow_lanes = true;
+  L4 slow_lanes(Complex<D4> z, Complex<D4>& y) const {
+    if (!bits(extreme(z, sizes))) return ~L4{};  // a rounding in doubt
+    auto [value, k, rare] = near_one(z);
+    rare |= lanes(value, y);
+    y = y * power_of_two(k);
+    return rare | extreme(y, normal_sizes);
+  }
+};
+
 // A power of four brings the argument near 1, so that its squares are normal numbers. A part that is smaller than the
 // other by 4^gap doesn't count in |z|.
-template <class T, int gap> struct SqrtLA : Sqrt<T> {
+template <class T, int gap, class SqrtHA> struct SqrtLA : Sqrt<T> {
   using Part = decltype(T::re);
   using V = Register<Part>;
   using M = Mask<Part>;
@@ -81,35 +108,15 @@ template <class T, int gap> struct SqrtLA : Sqrt<T> {
     y = arranged(z, w * inverse_root * power_of_two(k), b * (Part(0.5) * inverse_root * power_of_two(-k)));
     return rare;
   }
+  // On the axes every accuracy is high.
+  static constexpr bool has_slow_lanes = true;
+  M slow_lanes(Complex<V> z, Complex<V>& y) const { return SqrtHA().lanes(z, y) | extreme(z, {least, most}); }
 
  private:
   static constexpr Part least = std::numeric_limits<Part>::min(), most = std::numeric_limits<Part>::max();
-  static constexpr int fraction_bits = Format<Part>::fraction_bits, bias = Format<Part>::max_exponent;
-
-  // Half the exponent of a positive x, rounded down. The bias is odd, so the field is first made larger by 1.
-  static M half_exponent(V x) {
-    using U = std::conditional_t<sizeof(Part) == 4, U8, U4>;
-    return M((U(x) + U(all(least))) >> (fraction_bits + 1)) - (bias + 1) / 2;
-  }
-  static V power_of_two(M n) { return V((n + bias) << fraction_bits); }
 };
-using CSqrtLA = SqrtLA<PuxComplex8, 18>;   // largest error found: 2.8 ulp
-using ZSqrtLA = SqrtLA<PuxComplex16, 32>;  // largest error found: 2.5 ulp
-
-// In pairs, and rounded like the scalar routine's results. Largest error found: 0.501 ulp.
-struct ZSqrtHA : Sqrt<PuxComplex16> {
-  L4 lanes(Complex<D4> z, Complex<D4>& y) const {
-    // The branch in harmless() would keep the compiler from interleaving a block's long chains.
-    L4 rare = extreme(z) | ((z.re == 0) & (z.im == 0));
-    D4 a = rare ? all(1.0) : abs(z.re), b = only(~rare, abs(z.im));
-
-    Pair<D4> modulus = root(two_product(a, a) + two_product(b, b)), t = root((modulus + exactly(a)) * 0.5);
-    D4 larger, smaller;
-    rare |= round_checked(t, larger) | round_checked(exactly(b * 0.5) / t, smaller);
-    y = arranged(z, larger, smaller);
-    return rare;
-  }
-};
+using CSqrtLA = SqrtLA<PuxComplex8, 18, CSqrtHA>;   // largest error found: 2.8 ulp
+using ZSqrtLA = SqrtLA<PuxComplex16, 32, ZSqrtHA>;  // largest error found: 2.5 ulp
 
 // Only the strided kernel follows the mode's flushing. The dense one gives subnormal parts to the routine as they are.
 struct DenseZSqrtHA : ZSqrtHA {

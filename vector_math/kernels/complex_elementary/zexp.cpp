@@ -116,6 +116,9 @@ struct ZExpHA : ComplexExp<PuxComplex16> {
     y.im = times_sign(scaled_product(e, s, power_of_two * (1 / magnification)), z.im);
     return rare;
   }
+  // The phases of signals grow without bound.
+  static constexpr bool has_slow_lanes = true;
+  L4 slow_lanes(Complex<D4> z, Complex<D4>& y) const { return exp_of_any_angle(z, y); }
 };
 
 // The dense kernel leaves the NaN of an infinite argument as the routine gives it.
