@@ -17,6 +17,14 @@ template <class C> Subject<C, 2> operation(std::string name, Z reference(Z, Z), 
           .listed = listed,
           .ep_reports = false};
 }
+// Quick products may underflow beside a larger one.
+template <class C> int flags_of_products(const Case<C, 2>& element) {
+  const auto [a, b] = element.x;
+  for (long double product : {1.0L * a.re * b.re, 1.0L * a.im * b.im, 1.0L * a.re * b.im, 1.0L * a.im * b.re})
+    if (product != 0 && std::abs(product) < std::numeric_limits<PartOf<C>>::min())
+      return element.accuracy == EP ? FE_UNDERFLOW : 0;
+  return 0;
+}
 template <class C> Pairs<C> joined(Pairs<C> some, const Pairs<C>& more) {
   some.insert(some.end(), more.begin(), more.end());
   return some;
@@ -80,9 +88,13 @@ const Pairs<C> products = {
 };
 template <class C> void verify_products(Bounds bounds, Pairs<C> listed) {
   listed = joined(listed, products<C>);
-  verify(operation<C>("Mul", product, bounds, listed));
+  auto subject = operation<C>("Mul", product, bounds, listed);
+  subject.unfitting_flags = flags_of_products<C>;
+  verify(subject);
   for (auto& element : listed) element.x[1].im = -element.x[1].im;
-  verify(operation<C>("MulByConj", product_by_conjugate, bounds, listed));
+  subject = operation<C>("MulByConj", product_by_conjugate, bounds, listed);
+  subject.unfitting_flags = flags_of_products<C>;
+  verify(subject);
 }
 
 TEST(ComplexArithmetic, MulMulByConj) {
@@ -142,7 +154,8 @@ TEST(ComplexArithmetic, Div) {
   floats.unfitting_flags = [](Case<PuxComplex8, 2> element) {
     const auto [a, b] = element.x;
     const bool extreme = std::hypot(a.re, a.im) > 0x1p+63 || !Range{0x1p-62, 0x1p+63}.holds(std::hypot(b.re, b.im));
-    return element.accuracy == EP && extreme ? FE_INVALID | FE_OVERFLOW : 0;
+    if (element.accuracy != EP) return 0;
+    return extreme ? FE_INVALID | FE_OVERFLOW | FE_UNDERFLOW : FE_UNDERFLOW;
   };
   verify(floats);
 

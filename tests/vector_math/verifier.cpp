@@ -3,6 +3,7 @@
 
 #include <iostream>
 #include <map>
+#include <set>
 #include <sstream>
 
 #include "vector_math/caller.h"
@@ -12,6 +13,20 @@
 namespace {
 
 constexpr Accuracy accuracies[] = {LA, HA, EP};
+
+// Functions with a small term that may underflow beside a normal result, which does no harm. For all others that flag
+// is a false one.
+bool has_underflowing_terms(const std::string& name) {
+  static const std::set<std::string> real = {
+      "Acos",  "Acospi", "Asin",   "Asinh", "Asinpi",    "Atan",  "Atan2",   "Atan2pi",  "Atanh", "Atanpi",
+      "Cos",   "Cosd",   "Cosh",   "Cospi", "Div",       "Erf",   "ErfInv",  "Erfcx",    "Exp",   "Exp10",
+      "Exp2",  "Expm1",  "Fmod",   "Hypot", "I0",        "I1",    "InvSqrt", "J0",       "J1",    "Jn",
+      "Log1p", "Pow",    "Pow3o2", "Powr",  "Remainder", "Sin",   "SinCos",  "SinCospi", "Sind",  "Sinh",
+      "Sinpi", "Sqrt",   "Tan",    "Tand",  "Tanh",      "Tanpi", "Y0",      "Y1",       "Yn"};
+  static const std::set<std::string> complex = {"Abs", "Arg", "CIS", "Exp", "Ln", "Pow", "Powx"};
+  const bool of_real = name[0] == 's' || name[0] == 'd';
+  return (of_real ? real : complex).contains(name.substr(1));
+}
 
 std::string describe(const Call& call) {
   return std::string(std::array{"LA", "HA", "EP"}[call.accuracy]) + (call.flushing ? " flushing" : "") +
@@ -207,7 +222,8 @@ template <class T, int Args, int Results, class R> class Verifier {
 
   // Each of many elements, alone and among the others.
   void side_effects(const Points& x, Accuracy accuracy, bool flushing, Faults& faults) {
-    constexpr int grave_flags = FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW;
+    const int grave_flags =
+        FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW | (has_underflowing_terms(subject_.name) ? 0 : FE_UNDERFLOW);
     const Call quietly{accuracy, flushing, dense_layout, false};
     auto& [moved, signaling, error_number, false_flags, missing_flags, unlisted, reads_mode] = faults;
 
@@ -244,7 +260,10 @@ template <class T, int Args, int Results, class R> class Verifier {
       if (!finite(x[i])) continue;
       if (!finite(y) && !has_nan(y) && lacks(FE_DIVBYZERO | FE_OVERFLOW)) complain(missing_flags);
       if (!finite(y) || (status[i] && status[i] != PUX_STATUS_UNDERFLOW)) continue;
-      if (raised & ~unfitting) complain(false_flags, " and flags ", raised);
+      const bool near_underflow =
+          any_part(y, [](auto v) { return std::abs(v) < 2 * std::numeric_limits<decltype(v)>::min(); });
+      if (raised & ~(near_underflow ? unfitting | FE_UNDERFLOW : unfitting))
+        complain(false_flags, " and flags ", raised);
       if (!raised && !unfitting) ordinary.push_back(x[i]);
     }
 
