@@ -28,6 +28,10 @@ BOTH(MulByConj, product_by_conjugate, binary)
 BOTH(Div, quotient, binary)
 BOTH(Conj, conjugate, unary)
 
+constexpr Range small = {-1e-90, 1e-90};
+Compare<Z> zMul_small("zMul/small", small, {{"loop", each<product<Z>>}}, Compare<Z>::binary);
+Compare<Z> zDiv_small("zDiv/small", small, {{"loop", each<quotient<Z>>}}, Compare<Z>::binary);
+
 template <class C> auto modulus(C a) { return std::abs(a); }
 template <class C> auto angle(C a) { return std::arg(a); }
 template <class T> auto unit(T x) { return std::polar(T(1), x); }

@@ -37,4 +37,26 @@ template <class T> T loop_pow(T a, T b) { return std::pow(a, b); }
 Compare<C> cPow("cPow", range, {{"std", each<loop_pow<C>>}}, Compare<C>::binary);
 Compare<Z> zPow("zPow", range, {{"std", each<loop_pow<Z>>}}, Compare<Z>::binary);
 
+// Small numbers: tails of wave packets, and products of physical constants.
+constexpr Range small = {-1e-35, 1e-35};
+Compare<Z> zSqrt_small("zSqrt/small", small, {{"std", each<loop_sqrt<Z>>}});
+Compare<Z> zSin_small("zSin/small", small, {{"std", each<loop_sin<Z>>}});
+Compare<Z> zTanh_small("zTanh/small", small, {{"std", each<loop_tanh<Z>>}});
+Compare<Z> zAtan_small("zAtan/small", small, {{"std", each<loop_atan<Z>>}});
+Compare<Z> zAcos_small("zAcos/small", small, {{"std", each<loop_acos<Z>>}});
+Compare<Z> zLog10_small("zLog10/small", small, {{"std", each<loop_log10<Z>>}});
+Compare<Z> zPow_small("zPow/small", small, {{"std", each<loop_pow<Z>>}}, Compare<Z>::binary);
+
+// The unit circle.
+constexpr Range turn = {-M_PI, M_PI};
+Z on_circle(double angle, double) { return std::polar(1.0, angle); }
+Compare<Z> zLog10_circle("zLog10/circle", turn, {{"std", each<loop_log10<Z>>}}, Compare<Z>::unary, on_circle);
+Compare<Z> zPow_circle("zPow/circle", turn, {{"std", each<loop_pow<Z>>}}, Compare<Z>::binary, on_circle);
+
+// The phases of a long signal.
+constexpr Range phases = {1e4, 6e4};
+template <class T> T imaginary(double, double y) { return T(0, y); }
+Compare<C> cExp_phases("cExp/phases", phases, {{"std", each<loop_exp<C>>}}, Compare<C>::unary, imaginary<C>);
+Compare<Z> zExp_phases("zExp/phases", phases, {{"std", each<loop_exp<Z>>}}, Compare<Z>::unary, imaginary<Z>);
+
 }  // namespace

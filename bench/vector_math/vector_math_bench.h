@@ -63,8 +63,13 @@ template <class T, class R = T> class Compare {
   };
   enum Arity { unary, binary, two_results };
 
-  Compare(std::string function, Range range, std::vector<Peer> peers, Arity arity = unary) : Compare(range, peers) {
-    auto record = dlsym(RTLD_DEFAULT, ("qor_pux_kernel_" + function + "_ttab").c_str());
+  // Makes an argument of two numbers from the range. By default they are its parts, or the first is all of it.
+  using Maker = T(double, double);
+
+  // The function's name may be followed by "/" and the kind of its arguments.
+  Compare(std::string function, Range range, std::vector<Peer> peers, Arity arity = unary, Maker* make = of_parts)
+      : Compare(range, peers, make) {
+    auto record = dlsym(RTLD_DEFAULT, ("qor_pux_kernel_" + function.substr(0, function.find('/')) + "_ttab").c_str());
     for (int slot = 0; slot < 3; ++slot)
       benchmark::RegisterBenchmark(
           (function + "/" + std::array{"LA", "HA", "EP"}[slot]).c_str(),
@@ -84,7 +89,8 @@ template <class T, class R = T> class Compare {
   }
 
   // A function of another signature comes wrapped in one of these.
-  Compare(const char* function, Run<T, R>* ours, Range range, std::vector<Peer> peers) : Compare(range, peers) {
+  Compare(const char* function, Run<T, R>* ours, Range range, std::vector<Peer> peers)
+      : Compare(range, peers, of_parts) {
     benchmark::RegisterBenchmark(function, [=, this](benchmark::State& state) {
       measure(state, [=](const T* a, const T* b, R* r) { ours(count, a, b, r); });
     })->UseManualTime();
@@ -93,16 +99,20 @@ template <class T, class R = T> class Compare {
  private:
   static constexpr int count = 4096;
 
-  Compare(Range range, std::vector<Peer> peers) : a_(count), b_(count), r_(count), peers_(peers) {
+  static T of_parts(double x, double y) {
+    if constexpr (std::is_arithmetic_v<T>)
+      return T(x);
+    else
+      return T(x, y);
+  }
+
+  Compare(Range range, std::vector<Peer> peers, Maker* make) : a_(count), b_(count), r_(count), peers_(peers) {
     std::mt19937 random;
     std::uniform_real_distribution<> uniform(range.from, range.to);
-    auto part = [&] { return uniform(random); };
     for (auto* numbers : {&a_, &b_})
-      for (T& x : *numbers) {
-        if constexpr (std::is_arithmetic_v<T>)
-          x = T(part());
-        else
-          x = T(part(), part());
+      for (T& element : *numbers) {
+        double x = uniform(random), y = std::is_arithmetic_v<T> ? 0 : uniform(random);
+        element = make(x, y);
       }
   }
 
