@@ -69,6 +69,9 @@ template <class Method> struct Ln : Unary<PuxComplex16> {
   using Environment = MixedEnvironment;
   static constexpr SizeRange sizes = {0x1p-500, 0x1.fffffffffffffp+499};  // the squares are normal numbers
 
+  // Would flushing take the second part of a number in two parts? It's about as small as this product, which is 0 then.
+  static L4 loses_its_rest(D4 head) { return head * 0x1p-64 == 0; }
+
   L4 lanes(Complex<D4> z, Complex<D4>& y) const {
     L4 rare = either_outside(z.im, z.re, sizes.least, sizes.most);
     z = harmless(z, rare);
@@ -81,8 +84,7 @@ template <class Method> struct Ln : Unary<PuxComplex16> {
     y.re = 0.5 * (near_one ? d + fma(d * d, Method::Q(d), minus_one.rest) : Method::far_from_one(norm));
     typename Method::Atan2().lanes(z.im, z.re, y.im);
 
-    // Flushing takes the second part from a tiny number in two parts. Only then is this product 0.
-    return rare | ((near_one ? d : Method::least_in_two_parts(norm, y.im)) * 0x1p-64 == 0);
+    return rare | loses_its_rest(near_one ? d : Method::least_in_two_parts(norm, y.im));
   }
   // On the axes every accuracy is high.
   static constexpr bool has_slow_lanes = true;
