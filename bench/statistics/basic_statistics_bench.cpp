@@ -1,4 +1,4 @@
-// Basic statistics of 20 variables on one thread, beside GSL and plain loops in turns, and on more and more threads.
+// Basic statistics on one thread, beside GSL and plain loops in turns, and covariances on more and more threads.
 #include <gsl/gsl_statistics_double.h>
 
 #include <algorithm>
@@ -13,13 +13,14 @@ constexpr u64 shape = SS_EST_KURTOSIS | SS_EST_SKEWNESS;  // with them come the 
 constexpr u64 extremes = SS_EST_MINIMUM | SS_EST_MAXIMUM;
 
 struct Problem {
-  i64 p = 20, n, layout, form = SS_MATRIX_FULL;
+  i64 p, n, layout, form = SS_MATRIX_FULL;
   std::vector<double> x, results, matrix;
   SSTask task{};
 
-  Problem(i64 n, i64 layout) : n(n), layout(layout), x(normal_values(p * n)), results(11 * p), matrix(p * p) {
+  Problem(i64 p, i64 n, i64 layout)
+      : p(p), n(n), layout(layout), x(normal_values(p * n)), results(11 * p), matrix(p * p) {
     task.integer_width = 1;
-    task.dimension = &p;
+    task.dimension = &this->p;
     task.observation_count = &this->n;
     task.observation_storage = &this->layout;
     task.observations = x.data();
@@ -96,8 +97,8 @@ struct Problem {
   }
 };
 
-void beside_others(benchmark::State& state, u64 estimates, u64 method, i64 layout) {
-  Problem problem(10'000, layout);
+void beside_others(benchmark::State& state, u64 estimates, u64 method, i64 layout, i64 p, i64 n) {
+  Problem problem(p, n, layout);
   Seconds ours{}, gsl{}, plain{};
   core_set_threads(1);
   for (auto _ : state) {
@@ -112,13 +113,18 @@ void beside_others(benchmark::State& state, u64 estimates, u64 method, i64 layou
   state.counters["plain/ours"] = plain / ours;
 }
 
-void on_threads(benchmark::State& state) {
-  Problem problem(500'000, SS_STORAGE_ROWS);
+void covariance_on_threads(benchmark::State& state, i64 p, i64 n) {
+  Problem problem(p, n, SS_STORAGE_ROWS);
   core_set_threads(state.range(0));
   for (auto _ : state) problem.ours(SS_EST_COVARIANCE, SS_METHOD_FAST);
   state.SetItemsProcessed(state.iterations() * i64(problem.x.size()));
 }
-BENCHMARK(on_threads)->ArgName("threads")->Arg(1)->Arg(2)->Arg(4)->Arg(8)->UseRealTime();
+BENCHMARK_CAPTURE(covariance_on_threads, long, 20, 500'000)
+    ->ArgName("threads")
+    ->RangeMultiplier(2)
+    ->Range(1, 8)
+    ->UseRealTime();
+BENCHMARK_CAPTURE(covariance_on_threads, wide, 2000, 252)->ArgName("threads")->Arg(1)->Arg(8)->UseRealTime();
 
 const int registered = [] {
   for (auto [layout, layout_name] : {std::pair{SS_STORAGE_ROWS, "rows"}, {SS_STORAGE_COLUMNS, "columns"}}) {
@@ -127,15 +133,16 @@ const int registered = [] {
       for (auto [estimates, what] :
            {std::pair{u64(SS_EST_MEAN), "mean"}, {shape, "shape"}, {u64(SS_EST_COVARIANCE), "covariance"}}) {
         benchmark::RegisterBenchmark((std::string(what) + "/" + name + "/" + layout_name).c_str(), beside_others,
-                                     estimates, method, layout)
+                                     estimates, method, layout, 20, 10'000)
             ->UseManualTime();
       }
     }
+    for (auto [p, n] : {std::pair{20, 10'000}, {1, 100'000}}) {
+      benchmark::RegisterBenchmark(("extremes of " + std::to_string(p) + "/" + layout_name).c_str(), beside_others,
+                                   extremes, SS_METHOD_FAST, layout, p, n)
+          ->UseManualTime();
+    }
   }
-  benchmark::RegisterBenchmark("extremes/rows", beside_others, extremes, SS_METHOD_FAST, SS_STORAGE_ROWS)
-      ->UseManualTime();
-  benchmark::RegisterBenchmark("extremes/columns", beside_others, extremes, SS_METHOD_FAST, SS_STORAGE_COLUMNS)
-      ->UseManualTime();
   return 0;
 }();
 

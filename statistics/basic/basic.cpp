@@ -224,9 +224,7 @@ template <class T> i32 basic(SSTask* task, u64 estimates, u64 method, const SSSe
 
   if (const i32 status = check_observations(task, {Check::dimension})) return status;
   if (from_sums) return convert<T>(*task, needs, variable_count(*task));
-  Observations<T> x = observations_of<T>(*task, task->weights);
-  if (x.p == 1) x.rows = true;  // the layouts are the same
-  return compute<T>(*task, needs, method, x, services);
+  return compute<T>(*task, needs, method, observations_of<T>(*task, task->weights), services);
 }
 
 }  // namespace

@@ -23,19 +23,26 @@ template <class T> void scan_row(const T* row, i64 n, T* minimum, T* maximum) {
   Register<T> least[M], greatest[M];
   std::fill_n(least, M, all(low));
   std::fill_n(greatest, M, all(high));
+  auto compare = [&](int m, i64 j) {
+    const Register<T> v = Lanes<T>::load(row + j);
+    least[m] = min(v, least[m]);
+    greatest[m] = max(v, greatest[m]);
+  };
   i64 j = 0;
   for (; j + M * lanes <= n; j += M * lanes) {
-    for (int m = 0; m < M; ++m) {
-      const Register<T> v = Lanes<T>::load(row + j + m * lanes);
-      least[m] = min(v, least[m]);
-      greatest[m] = max(v, greatest[m]);
-    }
+#pragma GCC unroll 4
+    for (int m = 0; m < M; ++m) compare(m, j + m * lanes);  // unrolled, for else the registers would live in memory
   }
+  for (; j + lanes <= n; j += lanes) compare(0, j);
   auto take = [&](T l, T h) {
     if (low > l) low = l;
     if (h > high) high = h;
   };
-  for (int i = 0; i < M * lanes; ++i) take(least[i / lanes][i % lanes], greatest[i / lanes][i % lanes]);
+  for (int m = 1; m < M; ++m) {
+    least[0] = min(least[m], least[0]);
+    greatest[0] = max(greatest[m], greatest[0]);
+  }
+  for (int lane = 0; lane < lanes; ++lane) take(least[0][lane], greatest[0][lane]);
   for (; j < n; ++j) take(row[j], row[j]);
   if (minimum) *minimum = as_found(low, *minimum, row, n);
   if (maximum) *maximum = as_found(high, *maximum, row, n);

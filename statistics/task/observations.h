@@ -34,10 +34,11 @@ template <class T> struct Observations {
   }
 };
 
-// Those of a task that has passed its checks.
+// Those of a task that has passed its checks. With one variable both layouts are the same, and rows are read faster.
 template <class T> Observations<T> observations_of(const SSTask& task, const T* weights) {
-  const bool rows = integer(task, task.observation_storage) & SS_STORAGE_ROWS;
-  return {task.observations, variable_count(task), observation_count(task), rows, weights};
+  const i64 p = variable_count(task);
+  const bool rows = p == 1 || integer(task, task.observation_storage) & SS_STORAGE_ROWS;
+  return {task.observations, p, observation_count(task), rows, weights};
 }
 
 // n values as the observations of one variable.
