@@ -26,9 +26,10 @@ template <class T> Method<T> choose_method(u64 method, SSBasicNeedMask needs) {
   return {fold_one_pass<T>, std::max(raw, central) > 2 ? Orders{4, 4} : raw == 2 ? Orders{2, 2} : Orders{1, central}};
 }
 
-// How many threads pay.
+// How many threads pay. Each needs some work, and more observations if it has a matrix of its own to add to the others.
 template <class T> i64 useful_threads(const Observations<T>& x, bool matrix) {
-  constexpr i64 least_steps = 8192, least_observations = 16;  // of each thread
+  constexpr i64 least_steps = 8192;
+  const i64 least_observations = matrix ? 256 : 16;
   const i64 values = x.p * x.n, by_size = std::min((matrix ? x.p : 1) * values / least_steps, x.n / least_observations);
   if (!matrix) return by_size;
   // Their matrices may take as much room as the observations, or this many values.
