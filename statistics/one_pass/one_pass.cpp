@@ -44,52 +44,68 @@ template <int M, class T> View<T> view(const Observations<T>& x, i64 first, int 
   return {room, size, lanes};
 }
 
+// What is kept of the variables in a register: the raw moments from order 1 on, and the central sums from order 2 on.
+template <int raw, int central, class T> struct Kept {
+  using V = Register<T>;
+  static constexpr int sums = central - 1;
+  V moment[raw], sum[std::max(sums, 1)];
+
+  // Those of the variables from i on.
+  void load(const State<T>& s, i64 i, i64 p) {
+#pragma GCC unroll 4
+    for (int k = 0; k < raw; ++k) moment[k] = load_some(s.raw(k + 1) + i, p - i);
+#pragma GCC unroll 4
+    for (int k = 0; k < sums; ++k) sum[k] = load_some(s.central(k + 2) + i, p - i);
+  }
+  void store(const State<T>& s, i64 i, i64 p) const {
+#pragma GCC unroll 4
+    for (int k = 0; k < raw; ++k) store_some(s.raw(k + 1) + i, p - i, moment[k]);
+#pragma GCC unroll 4
+    for (int k = 0; k < sums; ++k) store_some(s.central(k + 2) + i, p - i, sum[k]);
+  }
+
+  // Takes in observation j of a block, which is v and lies d from the mean.
+  template <bool weighted> void add(V v, V d, const Factors<T>& f, int j) {
+    // The central sums, by the formulas at Factors.
+    const V d2 = d * d;
+    if constexpr (central == 4) {
+      const V c2 = sum[0], c3 = sum[1];
+      sum[2] = fma(all(f.c2_in_4[j]), d2 * c2, fma(all(f.d4[j]), d2 * d2, sum[2]));
+      sum[2] = fma(all(f.c3_in_4[j]), d * c3, sum[2]);
+      sum[1] = fma(all(f.c2_in_3[j]), d * c2, fma(all(f.d3[j]), d2 * d, c3));
+    }
+    if constexpr (central >= 2) sum[0] = fma(all(f.d2[j]), d2, sum[0]);
+    // raw moment k = (W raw moment k + w x^k) / (W + w)
+    V power = weighted ? all(f.w[j]) * v : v;
+#pragma GCC unroll 4
+    for (int k = 0; k < raw; ++k) {
+      moment[k] = fma(power, all(f.r[j]), all(f.a[j]) * moment[k]);
+      power *= v;
+    }
+  }
+};
+
 // Brings the variables of M registers from i on up to date with a block of observations.
 template <int raw, int central, bool weighted, int M, class T>
 void update(const Factors<T>& f, int count, View<T> x, i64 i, i64 p, const Distances<T>* distances, State<T>& s) {
-  using V = Register<T>;
-  constexpr int lanes = Lanes<T>::count, kept = raw + central - 1;
-  V values[M][kept];
-  auto for_values = [&](auto body) {
+  constexpr int lanes = Lanes<T>::count;
+  Kept<raw, central, T> kept[M];
 #pragma GCC unroll 8
-    for (int m = 0; m < M; ++m) {
-#pragma GCC unroll 8
-      for (int k = 0; k < kept; ++k) {
-        T* const array = k < raw ? s.raw(k + 1) : s.central(k - raw + 2);
-        body(array + i + m * lanes, p - i - m * lanes, values[m][k]);
-      }
-    }
-  };
-  for_values([](const T* array, i64 live, V& value) { value = load_some(array, live); });
+  for (int m = 0; m < M; ++m) kept[m].load(s, i + m * lanes, p);
   for (int j = 0; j < count; ++j) {
 #pragma GCC unroll 8
     for (int m = 0; m < M; ++m) {
-      V *const moments = values[m], *const sums = moments + raw;
-      V v = Lanes<T>::load(x.x + m * x.next_register + j * x.next_observation), d = v - moments[0];
+      Register<T> v = Lanes<T>::load(x.x + m * x.next_register + j * x.next_observation), d = v - kept[m].moment[0];
       if constexpr (weighted) {
         v = if_weighted(all(f.w[j]), v);
         d = if_weighted(all(f.w[j]), d);
       }
-      const V d2 = d * d;
       if (distances) distances->set(i + m * lanes, j, d, all(f.d2[j]));
-      // The central sums, by the formulas at Factors.
-      if constexpr (central == 4) {
-        const V c2 = sums[0], c3 = sums[1];
-        sums[2] = fma(all(f.c2_in_4[j]), d2 * c2, fma(all(f.d4[j]), d2 * d2, sums[2]));
-        sums[2] = fma(all(f.c3_in_4[j]), d * c3, sums[2]);
-        sums[1] = fma(all(f.c2_in_3[j]), d * c2, fma(all(f.d3[j]), d2 * d, c3));
-      }
-      if constexpr (central >= 2) sums[0] = fma(all(f.d2[j]), d2, sums[0]);
-      // raw moment k = (W raw moment k + w x^k) / (W + w)
-      V power = weighted ? all(f.w[j]) * v : v;
-#pragma GCC unroll 4
-      for (int k = 0; k < raw; ++k) {
-        moments[k] = fma(power, all(f.r[j]), all(f.a[j]) * moments[k]);
-        power *= v;
-      }
+      kept[m].template add<weighted>(v, d, f, j);
     }
   }
-  for_values([](T* array, i64 live, V value) { store_some(array, live, value); });
+#pragma GCC unroll 8
+  for (int m = 0; m < M; ++m) kept[m].store(s, i + m * lanes, p);
 }
 
 // Calls f with the number of registers to take next: M, or what is left.
