@@ -64,49 +64,6 @@ void fold_with_products(const Method<T>& method, const Observations<T>& x, i64 f
   add_product(s.cross_product, x.p, -s.weight, centre);
 }
 
-// What the threads of a call share.
-template <class T> struct SSBasicThreadContext {
-  Observations<T> x;
-  Method<T> method;
-  bool separate_products;  // the method's own sums hold no cross-products, and these are needed
-  const T* given_mean;     // or null
-
-  template <class S> void clear(State<S>& s) const {
-    s.clear_moments(x.p, given_mean);
-    s.clear_cross_product(x.p);
-  }
-  void fold(i64 first, i64 end, State<T>& s) const {
-    separate_products ? fold_with_products(method, x, first, end, s) : method.fold(x, first, end, method.orders, s);
-  }
-  // In parts of about equal length, each of which starts from nothing.
-  void fold_in_parts(i64 first, i64 end, State<T>& part, State<double>& total) const {
-    for (i64 parts = (end - first - 1) / longest_sum<T> + 1; parts > 0; --parts) {
-      const i64 next = first + (end - first) / parts;
-      clear(part);
-      fold(first, next, part);
-      merge(part, x.p, method.orders, total);
-      first = next;
-    }
-  }
-};
-
-// Folds all observations into the first total, with the help of the others. Totals that are wider than the observations
-// take them through `parts`.
-template <class T, class S>
-void fold_all(const SSBasicThreadContext<T>& run, const Threads& threads, const States<S>& totals,
-              const std::optional<States<T>>& parts) {
-  threads.on_each([&](i64 thread) {
-    if (thread > 0) run.clear(totals[thread]);
-    const auto [first, end] = run.x.share(thread, threads.count());
-    if constexpr (std::is_same_v<S, T>) {
-      run.fold(first, end, totals[thread]);
-    } else {
-      run.fold_in_parts(first, end, (*parts)[thread], totals[thread]);
-    }
-  });
-  for (i64 i = 1; i < threads.count(); ++i) merge(totals[i], run.x.p, run.method.orders, totals[0]);
-}
-
 // The matrix that holds the cross-products meanwhile, if it can.
 template <class T> T* working_matrix(const SSTask& task, SSBasicNeedMask needs, i64 p) {
   if (!(needs & MATRICES)) return nullptr;
@@ -122,48 +79,119 @@ void write_results(const SSTask& task, SSBasicNeedMask moments, SSBasicNeedMask 
   write_matrices<T>(task, needs, p, s, unit);
 }
 
-// Adds the observations to the earlier results, with totals of type S.
-template <class S, class T>
-i32 accumulate(const SSTask& task, SSBasicNeedMask needs, u64 method, Observations<T> x, const Continuation<T>& earlier,
-               const Threads& threads) {
-  constexpr bool in_parts = !std::is_same_v<S, T>;
-  const i64 p = x.p;
-  const bool matrix = needs & MATRICES, separate_products = matrix && !(method & SS_METHOD_ONE_PASS);
-  SSBasicThreadContext<T> run{x, choose_method<T>(method, needs), separate_products,
-                              method & SS_METHOD_TWO_PASS ? task.mean : SSArray()};
+// Adds observations to the earlier results, with totals of type S. Totals that are wider than the observations take
+// them in parts.
+template <class S, class T> class Accumulation {
+  static constexpr bool in_parts = !std::is_same_v<S, T>;
 
-  // No result changes before all memory is there, so that a call that fails can be repeated.
-  const i64 room = separate_products ? p + cross_product_room(p, block_length(x)) : matrix ? one_pass_room(p) : p;
-  const bool keeps_matrix = x.weights || earlier.is_doubtful();  // to start again, or to refuse
-  S* const in_place = in_parts || keeps_matrix ? nullptr : working_matrix<S>(task, needs, p);
-  const States<S> totals(p, threads.count(), in_parts ? p : room, matrix, in_place);
-  std::optional<States<T>> parts;
-  if (in_parts) parts.emplace(p, threads.count(), room, matrix, nullptr);
-  if (!totals || (parts && !*parts) || !earlier.reserve()) return SS_ERR_NO_MEMORY;
+  const SSTask& task_;
+  const SSBasicNeedMask needs_;
+  Observations<T> x_;
+  const Continuation<T>& earlier_;
+  const Threads& threads_;
+  const Method<T> method_;
+  const bool is_fast_, has_matrix_, separate_products_;  // the last: the method's own sums hold no cross-products
+  const T* const given_mean_;                            // or null
+  T scale_ = 1;                                          // x's weights are the caller's times this
+  const States<S> totals_;                               // one for each thread
+  std::optional<States<T>> parts_;
+  std::optional<Scratch> scaled_weights_;
 
-  State<S>& s = totals[0];
-  earlier.restore(s);
-  fold_all(run, threads, totals, parts);
-
-  // Powers of huge or tiny weights have left the range: once more, with weights near 1.
-  const bool is_extreme = x.weights && !is_moderate_weight<T>(s.weight);
-  const T scale = is_extreme ? scale_to_one(std::max(largest_size(x.weights, x.n), earlier.weight())) : T(1);
-  std::optional<Scratch> scaled;
-  if (scale != 1) {
-    if (!scaled.emplace(x.n * sizeof(T))) return SS_ERR_NO_MEMORY;
-    std::transform(x.weights, x.weights + x.n, scaled->as<T>(), [=](T w) { return w * scale; });
-    run.x.weights = scaled->as<T>();
-    earlier.restore(s);
-    s.scale_weights(p, scale);
-    fold_all(run, threads, totals, parts);
+  // The values that a method takes to work in.
+  i64 room() const {
+    if (separate_products_) return x_.p + cross_product_room(x_.p, block_length(x_));
+    return has_matrix_ ? one_pass_room(x_.p) : x_.p;
   }
 
-  if (const i32 status = earlier.check_outcome(s, S(scale))) return status;
-  for (int order = 2; method & SS_METHOD_FAST && order <= run.method.orders.raw; ++order) central_from_raw(order, p, s);
-  write_results<T>(task, needs, needs, p, s, S(1 / scale));
-  earlier.leave(run.x, s, S(scale));
-  return SS_OK;
-}
+  // The result that can hold the cross-products meanwhile, or null. It must stay as it is if the call may start again,
+  // or may yet be refused.
+  S* matrix_in_place() const {
+    if constexpr (in_parts) return nullptr;
+    return x_.weights || earlier_.is_doubtful() ? nullptr : working_matrix<S>(task_, needs_, x_.p);
+  }
+
+  template <class A> void clear(State<A>& s) const {
+    s.clear_moments(x_.p, given_mean_);
+    s.clear_cross_product(x_.p);
+  }
+
+  void fold(i64 first, i64 end, State<T>& s) const {
+    separate_products_ ? fold_with_products(method_, x_, first, end, s)
+                       : method_.fold(x_, first, end, method_.orders, s);
+  }
+
+  // In parts of about equal length, each of which starts from nothing.
+  void fold_in_parts(i64 first, i64 end, State<T>& part, State<S>& total) const {
+    for (i64 parts = (end - first - 1) / longest_sum<T> + 1; parts > 0; --parts) {
+      const i64 next = first + (end - first) / parts;
+      clear(part);
+      fold(first, next, part);
+      merge(part, x_.p, method_.orders, total);
+      first = next;
+    }
+  }
+
+  // Each thread folds its share into a total, and the first gets them all.
+  void fold_all() const {
+    threads_.on_each([&](i64 thread) {
+      if (thread > 0) clear(totals_[thread]);
+      const auto [first, end] = x_.share(thread, threads_.count());
+      if constexpr (in_parts) {
+        fold_in_parts(first, end, (*parts_)[thread], totals_[thread]);
+      } else {
+        fold(first, end, totals_[thread]);
+      }
+    });
+    for (i64 i = 1; i < threads_.count(); ++i) merge(totals_[i], x_.p, method_.orders, totals_[0]);
+  }
+
+  // Powers of huge or tiny weights leave the range. Then all is done once more, with weights near 1.
+  i32 repeat_if_weights_are_extreme() {
+    State<S>& total = totals_[0];
+    if (!x_.weights || is_moderate_weight<T>(total.weight)) return SS_OK;
+    scale_ = scale_to_one(std::max(largest_size(x_.weights, x_.n), earlier_.weight()));
+    if (scale_ == 1) return SS_OK;
+    if (!scaled_weights_.emplace(x_.n * sizeof(T))) return SS_ERR_NO_MEMORY;
+    T* const scaled = scaled_weights_->as<T>();
+    std::transform(x_.weights, x_.weights + x_.n, scaled, [=, this](T w) { return w * scale_; });
+    x_.weights = scaled;
+    earlier_.restore(total);
+    total.scale_weights(x_.p, scale_);
+    fold_all();
+    return SS_OK;
+  }
+
+ public:
+  Accumulation(const SSTask& task, SSBasicNeedMask needs, u64 method, const Observations<T>& x,
+               const Continuation<T>& earlier, const Threads& threads)
+      : task_(task),
+        needs_(needs),
+        x_(x),
+        earlier_(earlier),
+        threads_(threads),
+        method_(choose_method<T>(method, needs)),
+        is_fast_(method & SS_METHOD_FAST),
+        has_matrix_(needs & MATRICES),
+        separate_products_(has_matrix_ && !(method & SS_METHOD_ONE_PASS)),
+        given_mean_(method & SS_METHOD_TWO_PASS ? task.mean : SSArray()),
+        totals_(x.p, threads.count(), in_parts ? x.p : room(), has_matrix_, matrix_in_place()) {
+    if (in_parts) parts_.emplace(x.p, threads.count(), room(), has_matrix_, nullptr);
+  }
+
+  // Writes the results. None changes before all memory is there, so that a call that fails can be repeated.
+  i32 run() {
+    if (!totals_ || (parts_ && !*parts_) || !earlier_.reserve()) return SS_ERR_NO_MEMORY;
+    State<S>& total = totals_[0];
+    earlier_.restore(total);
+    fold_all();
+    if (const i32 status = repeat_if_weights_are_extreme()) return status;
+    if (const i32 status = earlier_.check_outcome(total, S(scale_))) return status;
+    for (int order = 2; is_fast_ && order <= method_.orders.raw; ++order) central_from_raw(order, x_.p, total);
+    write_results<T>(task_, needs_, needs_, x_.p, total, S(1 / scale_));
+    earlier_.leave(x_, total, S(scale_));
+    return SS_OK;
+  }
+};
 
 template <class T>
 i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observations<T>& x, const SSServices* services) {
@@ -172,7 +200,8 @@ i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observati
   if (const i32 status = earlier.check()) return status;
   const Threads threads(services, useful_threads(x, needs & MATRICES));
   const bool is_long = earlier.count() + double(x.n / threads.count()) >= double(longest_sum<T>) + 1;
-  return (is_long ? accumulate<double, T> : accumulate<T, T>)(task, needs, method, x, earlier, threads);
+  if (is_long) return Accumulation<double, T>(task, needs, method, x, earlier, threads).run();
+  return Accumulation<T, T>(task, needs, method, x, earlier, threads).run();
 }
 
 // Finds moments and matrices from the sums and cross-products that the task holds.
