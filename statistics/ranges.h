@@ -7,8 +7,15 @@
 #include "vector_math/scalar.h"
 
 // The most terms that are added one after the other in a type. A float sum of n like terms drops the last log2(n) of
-// each term's 24 bits, so longer ones are taken in parts, and those added as doubles.
+// each term's 24 bits, so longer ones are taken in parts, and those added as doubles. This serves distances from a mean.
 template <class T> inline constexpr i64 longest_sum = sizeof(T) == 4 ? 8192 : INT64_MAX;
+
+// The same for the observations themselves, whose mean may be large beside their deviation, and for their powers up to
+// an order. Whole numbers up to 255 have exact sums of squares then.
+template <class T> constexpr i64 longest_sum_of_powers(int order) {
+  if (sizeof(T) == 8) return longest_sum<T>;
+  return order == 1 ? 1024 : 256;
+}
 
 // The power of 4 that brings |x| near 1, or 1 if none does. Scaling by it, or by its root, rounds nothing.
 template <class T> T scale_to_one(T x) {

@@ -11,19 +11,18 @@
 
 namespace {
 
-// How observations are folded into a state, and which orders it then has.
-template <class T> struct Method {
-  SSBasicKernel<T>* fold;
-  Orders orders;
-};
-
-template <class T> Method<T> choose_method(u64 method, SSBasicNeedMask needs) {
+Orders choose_orders(u64 method, SSBasicNeedMask needs) {
   const int raw = highest_raw(needs), central = highest_central(needs);
-  if (method & SS_METHOD_FAST) return {fold_fast<T>, {raw, 1}};
-  if (method & SS_METHOD_TWO_PASS) {
-    return {fold_two_pass<T>, raw > 1 ? Orders{4, 4, true} : Orders{1, std::max(central, 2), true}};
+  if (method & SS_METHOD_FAST) return {raw, 1};
+  if (method & SS_METHOD_TWO_PASS) return raw > 1 ? Orders{4, 4, true} : Orders{1, std::max(central, 2), true};
+  return std::max(raw, central) > 2 ? Orders{4, 4} : raw == 2 ? Orders{2, 2} : Orders{1, central};
+}
+
+template <class T, class State> SSBasicKernel<T, State>* choose_kernel(u64 method) {
+  if constexpr (std::is_same_v<typename State::Value, T>) {  // the one-pass method has no wider sums
+    if (method & SS_METHOD_ONE_PASS) return fold_one_pass<T>;
   }
-  return {fold_one_pass<T>, std::max(raw, central) > 2 ? Orders{4, 4} : raw == 2 ? Orders{2, 2} : Orders{1, central}};
+  return method & SS_METHOD_FAST ? fold_fast<T, State> : fold_two_pass<T, State>;
 }
 
 // How many threads pay. Each needs some work, and more observations if it has a matrix of its own to add to the others.
@@ -45,25 +44,6 @@ template <class T> i64 block_length(const Observations<T>& x) {
   return std::min(std::max(bytes / bytes_each, fewest), x.n);
 }
 
-// Folds observations and their cross-products. These are summed about a centre near the mean, which is known only in
-// the end.
-template <class T>
-void fold_with_products(const Method<T>& method, const Observations<T>& x, i64 first, i64 end, State<T>& s) {
-  T* const centre = s.room;
-  std::copy_n(s.mean(), x.p, centre);
-  const i64 block = block_length(x);
-  for (i64 i = first, next; i < end; i = next) {
-    next = std::min(i + block, end);
-    const bool no_mean = !(s.weight_2 > 0);
-    method.fold(x, i, next, method.orders, s);
-    if (no_mean) std::copy_n(s.mean(), x.p, centre);
-    add_cross_products(x, i, next, centre, centre + x.p, s.cross_product);
-  }
-  // C about the mean = C about the centre - W d d', with d = centre - mean
-  for (i64 i = 0; i < x.p; ++i) centre[i] -= s.mean()[i];
-  add_product(s.cross_product, x.p, -s.weight, centre);
-}
-
 // The matrix that holds the cross-products meanwhile, if it can.
 template <class T> T* working_matrix(const SSTask& task, SSBasicNeedMask needs, i64 p) {
   if (!(needs & MATRICES)) return nullptr;
@@ -71,62 +51,80 @@ template <class T> T* working_matrix(const SSTask& task, SSBasicNeedMask needs, 
   return matrix.is_full() && !task.variable_selection ? matrix.data() : nullptr;
 }
 
-template <class T, class S>
-void write_results(const SSTask& task, SSBasicNeedMask moments, SSBasicNeedMask needs, i64 p, const State<S>& s,
-                   S unit) {
+// The state's weights are the caller's over `unit`.
+template <class T, class State>
+void write_results(const SSTask& task, SSBasicNeedMask moments, SSBasicNeedMask needs, i64 p, const State& s, T unit) {
   write_moments<T>(task, moments, p, s, unit);
   write_shape<T>(task, needs, p);
   write_matrices<T>(task, needs, p, s, unit);
 }
 
-// Adds observations to the earlier results, with totals of type S. Totals that are wider than the observations take
-// them in parts.
-template <class S, class T> class Accumulation {
-  static constexpr bool in_parts = !std::is_same_v<S, T>;
+// Adds observations to the earlier results. If Part isn't Total, they are folded in parts of limited length.
+template <class T, class Total, class Part = Total> class Accumulation {
+  static constexpr bool in_parts = !std::is_same_v<Total, Part>;
+  using Matrix = typename Total::MatrixValue;
 
   const SSTask& task_;
   const SSBasicNeedMask needs_;
   Observations<T> x_;
   const Continuation<T>& earlier_;
   const Threads& threads_;
-  const Method<T> method_;
-  const bool is_fast_, has_matrix_, separate_products_;  // the last: the method's own sums hold no cross-products
+  const Orders orders_;
+  SSBasicKernel<T, Part>* const kernel_;
+  const bool is_fast_, has_matrix_, separate_products_;  // the last: the kernel forms no cross-products
   const T* const given_mean_;                            // or null
   T scale_ = 1;                                          // x's weights are the caller's times this
-  const States<S> totals_;                               // one for each thread
-  std::optional<States<T>> parts_;
+  const States<Total> totals_;                           // one for each thread
+  std::optional<States<Part>> parts_;
   std::optional<Scratch> scaled_weights_;
 
-  // The values that a method takes to work in.
-  i64 room() const {
-    if (separate_products_) return x_.p + cross_product_room(x_.p, block_length(x_));
-    return has_matrix_ ? one_pass_room(x_.p) : x_.p;
+  // The values that cross-products take to work in.
+  i64 matrix_room() const {
+    if (!has_matrix_) return 0;
+    return separate_products_ ? x_.p + cross_product_room(x_.p, block_length(x_)) : one_pass_room(x_.p);
   }
 
   // The result that can hold the cross-products meanwhile, or null. It must stay as it is if the call may start again,
   // or may yet be refused.
-  S* matrix_in_place() const {
+  Matrix* matrix_in_place() const {
     if constexpr (in_parts) return nullptr;
-    return x_.weights || earlier_.is_doubtful() ? nullptr : working_matrix<S>(task_, needs_, x_.p);
+    return x_.weights || earlier_.is_doubtful() ? nullptr : working_matrix<Matrix>(task_, needs_, x_.p);
   }
 
-  template <class A> void clear(State<A>& s) const {
+  template <class State> void clear(State& s) const {
     s.clear_moments(x_.p, given_mean_);
     s.clear_cross_product(x_.p);
   }
 
-  void fold(i64 first, i64 end, State<T>& s) const {
-    separate_products_ ? fold_with_products(method_, x_, first, end, s)
-                       : method_.fold(x_, first, end, method_.orders, s);
+  // Folds observations and their cross-products. These are summed about a centre near the mean, which is known only in
+  // the end.
+  void fold_with_products(i64 first, i64 end, Part& s) const {
+    T* const centre = s.matrix_room;
+    std::copy_n(s.mean(), x_.p, centre);
+    const i64 block = block_length(x_);
+    for (i64 i = first, next; i < end; i = next) {
+      next = std::min(i + block, end);
+      const bool no_mean = !(s.weight_2 > 0);
+      kernel_(x_, i, next, orders_, s);
+      if (no_mean) std::copy_n(s.mean(), x_.p, centre);
+      add_cross_products(x_, i, next, centre, centre + x_.p, s.cross_product);
+    }
+    // C about the mean = C about the centre - W d d', with d = centre - mean
+    for (i64 i = 0; i < x_.p; ++i) centre[i] = T(centre[i] - s.mean()[i]);
+    add_product(s.cross_product, x_.p, T(-s.weight), centre);
+  }
+
+  void fold(i64 first, i64 end, Part& s) const {
+    separate_products_ ? fold_with_products(first, end, s) : kernel_(x_, first, end, orders_, s);
   }
 
   // In parts of about equal length, each of which starts from nothing.
-  void fold_in_parts(i64 first, i64 end, State<T>& part, State<S>& total) const {
+  void fold_in_parts(i64 first, i64 end, Part& part, Total& total) const {
     for (i64 parts = (end - first - 1) / longest_sum<T> + 1; parts > 0; --parts) {
       const i64 next = first + (end - first) / parts;
       clear(part);
       fold(first, next, part);
-      merge(part, x_.p, method_.orders, total);
+      merge(part, x_.p, orders_, total);
       first = next;
     }
   }
@@ -142,12 +140,12 @@ template <class S, class T> class Accumulation {
         fold(first, end, totals_[thread]);
       }
     });
-    for (i64 i = 1; i < threads_.count(); ++i) merge(totals_[i], x_.p, method_.orders, totals_[0]);
+    for (i64 i = 1; i < threads_.count(); ++i) merge(totals_[i], x_.p, orders_, totals_[0]);
   }
 
   // Powers of huge or tiny weights leave the range. Then all is done once more, with weights near 1.
   i32 repeat_if_weights_are_extreme() {
-    State<S>& total = totals_[0];
+    Total& total = totals_[0];
     if (!x_.weights || is_moderate_weight<T>(total.weight)) return SS_OK;
     scale_ = scale_to_one(std::max(largest_size(x_.weights, x_.n), earlier_.weight()));
     if (scale_ == 1) return SS_OK;
@@ -163,32 +161,33 @@ template <class S, class T> class Accumulation {
 
  public:
   Accumulation(const SSTask& task, SSBasicNeedMask needs, u64 method, const Observations<T>& x,
-               const Continuation<T>& earlier, const Threads& threads)
+               const Continuation<T>& earlier, const Threads& threads, Orders orders)
       : task_(task),
         needs_(needs),
         x_(x),
         earlier_(earlier),
         threads_(threads),
-        method_(choose_method<T>(method, needs)),
+        orders_(orders),
+        kernel_(choose_kernel<T, Part>(method)),
         is_fast_(method & SS_METHOD_FAST),
         has_matrix_(needs & MATRICES),
         separate_products_(has_matrix_ && !(method & SS_METHOD_ONE_PASS)),
         given_mean_(method & SS_METHOD_TWO_PASS ? task.mean : SSArray()),
-        totals_(x.p, threads.count(), in_parts ? x.p : room(), has_matrix_, matrix_in_place()) {
-    if (in_parts) parts_.emplace(x.p, threads.count(), room(), has_matrix_, nullptr);
+        totals_(x.p, threads.count(), has_matrix_, in_parts ? x.p : matrix_room(), matrix_in_place()) {
+    if (in_parts) parts_.emplace(x.p, threads.count(), has_matrix_, matrix_room(), nullptr);
   }
 
   // Writes the results. None changes before all memory is there, so that a call that fails can be repeated.
   i32 run() {
     if (!totals_ || (parts_ && !*parts_) || !earlier_.reserve()) return SS_ERR_NO_MEMORY;
-    State<S>& total = totals_[0];
+    Total& total = totals_[0];
     earlier_.restore(total);
     fold_all();
     if (const i32 status = repeat_if_weights_are_extreme()) return status;
-    if (const i32 status = earlier_.check_outcome(total, S(scale_))) return status;
-    for (int order = 2; is_fast_ && order <= method_.orders.raw; ++order) central_from_raw(order, x_.p, total);
-    write_results<T>(task_, needs_, needs_, x_.p, total, S(1 / scale_));
-    earlier_.leave(x_, total, S(scale_));
+    if (const i32 status = earlier_.check_outcome(total, scale_)) return status;
+    for (int order = 2; is_fast_ && order <= orders_.raw; ++order) central_from_raw(order, x_.p, total);
+    write_results<T>(task_, needs_, needs_, x_.p, total, 1 / scale_);
+    earlier_.leave(x_, total, scale_);
     return SS_OK;
   }
 };
@@ -199,9 +198,25 @@ i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observati
   const Continuation<T> earlier(task, requested, needs, method, x.p);
   if (const i32 status = earlier.check()) return status;
   const Threads threads(services, useful_threads(x, needs & MATRICES));
-  const bool is_long = earlier.count() + double(x.n / threads.count()) >= double(longest_sum<T>) + 1;
-  if (is_long) return Accumulation<double, T>(task, needs, method, x, earlier, threads).run();
-  return Accumulation<T, T>(task, needs, method, x, earlier, threads).run();
+
+  const Orders orders = choose_orders(method, needs);
+  auto run = [&]<class... States>() {
+    return Accumulation<T, States...>(task, needs, method, x, earlier, threads, orders).run();
+  };
+  if constexpr (sizeof(T) == 4) {
+    // Long sums of floats are added up as doubles.
+    const double count = earlier.count() + double(x.n / threads.count());
+    auto exceeds = [=](i64 longest) { return count >= double(longest) + 1; };
+    const bool only_distances = method & SS_METHOD_ONE_PASS || (method & SS_METHOD_TWO_PASS && orders.raw == 1);
+    if (only_distances) {
+      if (exceeds(longest_sum<T>)) return run.template operator()<State<double>, State<T>>();
+    } else if (exceeds(longest_sum_of_powers<T>(orders.raw))) {
+      if (needs & MATRICES && exceeds(longest_sum<T>))
+        return run.template operator()<State<double>, State<double, T>>();
+      return run.template operator()<State<double, T>>();
+    }
+  }
+  return run.template operator()<State<T>>();
 }
 
 // Finds moments and matrices from the sums and cross-products that the task holds.
@@ -212,7 +227,7 @@ template <class T> i32 convert(const SSTask& task, SSBasicNeedMask needs, i64 p)
   if (weights && weights[0] > 0 && has_variances && has_lost_squares(weights[0], weights[1])) {
     return SS_ERR_ACCUMULATED_WEIGHTS;
   }
-  States<T> states(p, 1, p, matrix, working_matrix<T>(task, needs, p));
+  const States<State<T>> states(p, 1, matrix, p, working_matrix<T>(task, needs, p));
   if (!states) return SS_ERR_NO_MEMORY;
   State<T>& s = states[0];
   s.weight = weights ? weights[0] : T(observation_count(task));

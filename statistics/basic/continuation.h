@@ -64,7 +64,7 @@ template <class T> class Continuation {
 
   // An order that nobody asks for may not have been kept by the last call, if that had another method. Where the raw
   // moments show this beyond all their rounding, they stand in.
-  template <class S> void replace_if_stale(int order, State<S>& s) const {
+  template <class S, class M> void replace_if_stale(int order, State<S, M>& s) const {
     const SSBasicNeedMask raw = raw_needs(central_moment(order + 1).moment);
     if (requested_ & central_moment(order).either() || (needs_ & raw) != raw) return;
     S* const kept = s.room;
@@ -96,7 +96,7 @@ template <class T> class Continuation {
   }
 
   // With d = saved - mean, C grows by W d d', and the central sums of a single observation are W d^k.
-  template <class S> void move_to_mean(State<S>& s) const {
+  template <class S, class M> void move_to_mean(State<S, M>& s) const {
     S* const d = s.room;
     for (i64 i = 0; i < p_; ++i) d[i] = saved()->values()[i] - s.mean()[i];
     if (has_lost_sums()) {
@@ -106,7 +106,9 @@ template <class T> class Continuation {
         s.central(4)[i] = s.central(3)[i] * d[i];
       }
     }
-    if (s.cross_product) add_product(s.cross_product, p_, s.weight, d);
+    if (!s.cross_product) return;
+    std::copy_n(d, p_, s.matrix_room);
+    add_product(s.cross_product, p_, M(s.weight), s.matrix_room);
   }
 
   // `weight` is that of all portions, in the scale of x's weights.
@@ -144,7 +146,7 @@ template <class T> class Continuation {
   // A missing order k that came from the raw moments of n observations is off by some sqrt(n) epsilon |mean|^k. With
   // the shift of the mean that error has reached order k + 1, which is refused if it is large beside deviation^(k + 1).
   // s is the state of all portions.
-  template <class S> i32 check_outcome(const State<S>& s, S scale) const {
+  template <class S, class M> i32 check_outcome(const State<S, M>& s, T scale) const {
     if (!is_doubtful()) return SS_OK;
     constexpr double tolerance = sizeof(T) == 4 ? 0x1p-6 : 0x1p-18;  // a quarter to a third of the digits are left
     const double share = weight_ * scale / s.weight, error = std::max(std::sqrt(count()) / 2, 1.0) * epsilon;
@@ -172,7 +174,7 @@ template <class T> class Continuation {
   }
 
   // Makes the state that of the earlier observations, or an empty one.
-  template <class S> void restore(State<S>& s) const {
+  template <class S, class M> void restore(State<S, M>& s) const {
     s.clear_moments(p_, is_two_pass() ? mean() : nullptr);
     if (weight_ == 0) return s.clear_cross_product(p_);
     s.weight = weight_;
@@ -192,7 +194,7 @@ template <class T> class Continuation {
 
   // Leaves in the task what the next call needs beside the results. The state's weights, and those of x, are the
   // caller's times `scale`.
-  template <class S> void leave(const Observations<T>& x, const State<S>& s, S scale) const {
+  template <class S, class M> void leave(const Observations<T>& x, const State<S, M>& s, T scale) const {
     if (accumulated_) {
       accumulated_[0] = T(s.weight / scale);
       accumulated_[1] = T(s.weight_2 / scale / scale);

@@ -4,7 +4,7 @@
 #include "statistics/ranges.h"
 
 // Adds the statistics of b to those of a, in the precision of a.
-template <class T, class B> void merge(const State<B>& b, i64 p, Orders orders, State<T>& a) {
+template <class T, class M, class B, class N> void merge(const State<B, N>& b, i64 p, Orders orders, State<T, M>& a) {
   if (b.weight == 0) return;
   // Only the ratio of the weights counts, so they are scaled to keep their powers in range. f = Wa Wb / (Wa + Wb)
   const T scale = scale_to_one<T>(a.weight + b.weight);
@@ -15,7 +15,8 @@ template <class T, class B> void merge(const State<B>& b, i64 p, Orders orders, 
   // C = Ca + Cb + f d d'
   if (a.cross_product) {
     for_lower_triangle(p, [&](i64 i, i64 j) { a.cross_product[i * p + j] += b.cross_product[i * p + j]; });
-    add_product(a.cross_product, p, f, distance);
+    std::copy_n(distance, p, a.matrix_room);
+    add_product(a.cross_product, p, M(f), a.matrix_room);
   }
   for (i64 i = 0; i < p && orders.central >= 2; ++i) {
     const T d = distance[i], dr = d * r;

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "statistics/basic/readers.h"
+#include "statistics/ranges.h"
 
 namespace {
 
@@ -30,10 +31,10 @@ template <int first, int last, bool weighted, class V> void add_powers(V v, V w,
 
 // The sums that a method adds up for each variable. They are the powers of x from order 1 to the highest,
 template <int highest> struct RawSums {
-  static constexpr int count = highest;
+  static constexpr int count = highest, order = highest;
 
-  template <class T> static std::array<T*, count> arrays(const State<T>& s) {
-    std::array<T*, count> arrays;
+  template <class S, class M> static std::array<S*, count> arrays(const State<S, M>& s) {
+    std::array<S*, count> arrays;
     for (int k = 1; k <= highest; ++k) arrays[k - 1] = s.raw(k);
     return arrays;
   }
@@ -44,10 +45,10 @@ template <int highest> struct RawSums {
 
 // or those of x - mean from order 2 on,
 template <int highest> struct CentralSums {
-  static constexpr int count = highest - 1;
+  static constexpr int count = highest - 1, order = highest;
 
-  template <class T> static std::array<T*, count> arrays(const State<T>& s) {
-    std::array<T*, count> arrays;
+  template <class S, class M> static std::array<S*, count> arrays(const State<S, M>& s) {
+    std::array<S*, count> arrays;
     for (int k = 2; k <= highest; ++k) arrays[k - 2] = s.central(k);
     return arrays;
   }
@@ -58,9 +59,9 @@ template <int highest> struct CentralSums {
 
 // or both kinds from order 2 to 4.
 struct RawAndCentralSums {
-  static constexpr int count = 6;
+  static constexpr int count = 6, order = 4;
 
-  template <class T> static std::array<T*, count> arrays(const State<T>& s) {
+  template <class S, class M> static std::array<S*, count> arrays(const State<S, M>& s) {
     return {s.raw(2), s.raw(3), s.raw(4), s.central(2), s.central(3), s.central(4)};
   }
   template <bool weighted, class V> static void add(V x, V w, V mean, V* sums) {
@@ -69,16 +70,16 @@ struct RawAndCentralSums {
   }
 };
 
-// Adds up the variables in M registers.
-template <class Sums, Weights weights, int M, template <class, int, bool> class Reader, class T, bool whole>
+// Adds up the variables in R registers.
+template <class Sums, Weights weights, int R, template <class, int, bool> class Reader, class T, bool whole>
 void add_variables(const Observations<T>& x, i64 first, i64 end, Elements<T, whole> variables, State<T>& s) {
   using V = Register<T>;
-  using ReaderT = Reader<T, M, whole>;
+  using ReaderT = Reader<T, R, whole>;
   constexpr int K = ReaderT::K;
   const ReaderT reader(x, variables);
   const auto arrays = Sums::arrays(s);
-  V sums[M][Sums::count], mean[M];
-  for (int m = 0; m < M; ++m) {
+  V sums[R][Sums::count], mean[R];
+  for (int m = 0; m < R; ++m) {
     for (int i = 0; i < Sums::count; ++i) sums[m][i] = variables.next(m).load(arrays[i]);
     mean[m] = variables.next(m).load(s.mean());
   }
@@ -91,19 +92,19 @@ void add_variables(const Observations<T>& x, i64 first, i64 end, Elements<T, who
 
   i64 j = first;
   for (; j + K <= end; j += K) {
-    V v[M][K];
+    V v[R][K];
 #pragma GCC unroll 2
-    for (int m = 0; m < M; ++m) reader.read(m, j, v[m]);
+    for (int m = 0; m < R; ++m) reader.read(m, j, v[m]);
     for (int k = 0; k < K; ++k) {
 #pragma GCC unroll 2
-      for (int m = 0; m < M; ++m) add(v[m][k], j + k, m);
+      for (int m = 0; m < R; ++m) add(v[m][k], j + k, m);
     }
   }
   for (; j < end; ++j) {
 #pragma GCC unroll 2
-    for (int m = 0; m < M; ++m) add(reader.one(m, j), j, m);
+    for (int m = 0; m < R; ++m) add(reader.one(m, j), j, m);
   }
-  for (int m = 0; m < M; ++m) {
+  for (int m = 0; m < R; ++m) {
     for (int i = 0; i < Sums::count; ++i) variables.next(m).store(arrays[i], sums[m][i]);
   }
 }
@@ -111,13 +112,13 @@ void add_variables(const Observations<T>& x, i64 first, i64 end, Elements<T, who
 // A sum waits for its last term, so two registers of variables go together if their sums leave room for that.
 template <class Sums, Weights weights, template <class, int, bool> class Reader, class T>
 void add_by_blocks(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
-  constexpr int lanes = Lanes<T>::count, M = Sums::count > 4 ? 1 : 2;
+  constexpr int lanes = Lanes<T>::count, R = Sums::count > 4 ? 1 : 2;
   const i64 block = x.rows ? end - first : x.cached_columns();
   for (i64 next; first < end; first = next) {
     next = std::min(first + block, end);
     i64 i = 0;
-    for (; i + M * lanes <= x.p; i += M * lanes) {
-      add_variables<Sums, weights, M, Reader>(x, first, next, Elements<T, true>{i, lanes}, s);
+    for (; i + R * lanes <= x.p; i += R * lanes) {
+      add_variables<Sums, weights, R, Reader>(x, first, next, Elements<T, true>{i, lanes}, s);
     }
     for (; i < x.p; i += lanes) {
       const int live = int(std::min<i64>(lanes, x.p - i));
@@ -132,51 +133,117 @@ void add_all(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
                                                                                                         s);
 }
 
-template <class T> void scale_raw_moments(i64 p, Orders orders, T factor, State<T>& s) {
+// Finds the sums of one part alone, and returns them, one array behind the other.
+template <class Sums, Weights weights>
+const float* find_part(const Observations<float>& x, i64 first, i64 end, State<float>& part) {
+  float* const sums = Sums::arrays(part)[0];
+  std::fill_n(sums, Sums::count * x.p, 0.0f);
+  add_all<Sums, weights>(x, first, end, part);
+  return sums;
+}
+
+// One long variable: as many of its parts as registers hold go through their lanes side by side, as if each were a
+// variable. Returns where the rest begins, which is shorter than a part.
+template <class Sums> i64 add_side_by_side(const float* x, i64 first, i64 end, State<double, float>& s) {
+  constexpr i64 length = longest_sum_of_powers<float>(Sums::order), most = 2 * Lanes<float>::count;
+  float values[State<float>::arrays * most];
+  State<float> side{};
+  for (i64 parts; first + length <= end; first += parts * length) {
+    parts = std::min((end - first) / length, most);
+    side.set_arrays(values, parts);
+    std::fill_n(side.mean(), parts, float(s.mean()[0]));
+    const Observations<float> as_variables{x + first, parts, length, true, nullptr};
+    const float* next = find_part<Sums, Weights::none>(as_variables, 0, length, side);
+    for (double* sum : Sums::arrays(s)) {
+      for (i64 i = 0; i < parts; ++i) *sum += *next++;
+    }
+  }
+  return first;
+}
+
+// Adds floats to doubles.
+void add_as_doubles(const float* terms, i64 n, double* sums) {
+  constexpr i64 half = Lanes<double>::count;
+  i64 i = 0;
+  for (; i + 2 * half <= n; i += 2 * half) {
+    const F8 both = Lanes<float>::load(terms + i);
+    Lanes<double>::store(sums + i, Lanes<double>::load(sums + i) + lower(both));
+    Lanes<double>::store(sums + i + half, Lanes<double>::load(sums + i + half) + upper(both));
+  }
+  for (; i < n; ++i) sums[i] += terms[i];
+}
+
+// Doubles take floats in parts, whose plain sums are added. Rows take turns, as many at once as registers hold, so that
+// each is read in one go.
+template <class Sums, Weights weights>
+void add_all(const Observations<float>& x, i64 first, i64 end, State<double, float>& s) {
+  if (x.p == 1 && weights == Weights::none) first = add_side_by_side<Sums>(x.x, first, end, s);
+  const i64 most = x.rows ? 2 * Lanes<float>::count : x.p;
+  for (i64 i = 0; i < x.p; i += most) {
+    const i64 p = std::min(most, x.p - i);
+    const Observations<float> some{x.x + i * x.n, p, x.n, x.rows, x.weights};
+    State<float> part{};
+    part.set_arrays(s.part, p);
+    std::copy_n(s.mean() + i, p, part.mean());
+    for (i64 j = first, next; j < end; j = next) {
+      next = std::min(j + longest_sum_of_powers<float>(Sums::order), end);
+      const float* sums = find_part<Sums, weights>(some, j, next, part);
+      for (double* total : Sums::arrays(s)) add_as_doubles(std::exchange(sums, sums + p), p, total + i);
+    }
+  }
+}
+
+template <class S, class M> void scale_raw_moments(i64 p, Orders orders, S factor, State<S, M>& s) {
   for (int k = orders.mean_is_given ? 2 : 1; k <= orders.raw; ++k) {
-    T* const moment = s.raw(k);
-    for_elements<T>(p, [=](auto at) { at.store(moment, at.load(moment) * all(factor)); });
+    S* const moment = s.raw(k);
+    for_elements<S>(p, [=](auto at) { at.store(moment, at.load(moment) * all(factor)); });
   }
 }
 
 // The state holds raw moments as averages. They are sums while terms are added.
-template <class Sums, class T> void fold(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& s) {
+template <class Sums, class T, class S, class M>
+void fold(const Observations<T>& x, i64 first, i64 end, Orders orders, State<S, M>& s) {
   if (s.weight != 0) scale_raw_moments(x.p, orders, s.weight, s);
   if (x.weights) {
     first = first_weighted(x.weights, first, end);
-    T sum = s.weight, sum_2 = s.weight_2, least = 1;
+    S sum = s.weight, sum_2 = s.weight_2;
+    T least = 1;
     for (i64 j = first; j < end; ++j) {
-      sum += x.weights[j];
-      sum_2 = std::fma(x.weights[j], x.weights[j], sum_2);
+      const S w = x.weights[j];
+      sum += w;
+      sum_2 = std::fma(w, w, sum_2);
       least = std::min(least, x.weights[j]);
     }
     s.weight = sum;
     s.weight_2 = sum_2;
-    (least > 0 ? add_all<Sums, Weights::positive, T> : add_all<Sums, Weights::any, T>)(x, first, end, s);
+    least > 0 ? add_all<Sums, Weights::positive>(x, first, end, s) : add_all<Sums, Weights::any>(x, first, end, s);
   } else {
+    s.weight += S(end - first);
+    s.weight_2 += S(end - first);
     add_all<Sums, Weights::none>(x, first, end, s);
-    s.weight += T(end - first);
-    s.weight_2 += T(end - first);
   }
   if (s.weight != 0) scale_raw_moments(x.p, orders, 1 / s.weight, s);
 }
 
 }  // namespace
 
-template <class T> void fold_fast(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& s) {
-  static constexpr std::array kernel_fast_funcs_table = {fold<RawSums<1>, T>, fold<RawSums<2>, T>, fold<RawSums<3>, T>,
-                                                         fold<RawSums<4>, T>};
+template <class T, class State> void fold_fast(const Observations<T>& x, i64 first, i64 end, Orders orders, State& s) {
+  static constexpr SSBasicKernel<T, State>* kernel_fast_funcs_table[] = {fold<RawSums<1>>, fold<RawSums<2>>,
+                                                                         fold<RawSums<3>>, fold<RawSums<4>>};
   kernel_fast_funcs_table[orders.raw - 1](x, first, end, orders, s);
 }
 
-template <class T> void fold_two_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& s) {
-  static constexpr std::array kernel_2pass_funcs_table = {fold<CentralSums<2>, T>, fold<CentralSums<3>, T>,
-                                                          fold<CentralSums<4>, T>};
-  (orders.raw > 1 ? fold<RawAndCentralSums, T> : kernel_2pass_funcs_table[orders.central - 2])(x, first, end, orders,
-                                                                                               s);
+template <class T, class State>
+void fold_two_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State& s) {
+  static constexpr SSBasicKernel<T, State>* kernel_2pass_funcs_table[] = {
+      fold<CentralSums<2>>, fold<CentralSums<3>>, fold<CentralSums<4>>, fold<RawAndCentralSums>};
+  kernel_2pass_funcs_table[orders.raw > 1 ? 3 : orders.central - 2](x, first, end, orders, s);
 }
 
-template void fold_fast(const Observations<float>&, i64, i64, Orders, State<float>&);
-template void fold_fast(const Observations<double>&, i64, i64, Orders, State<double>&);
-template void fold_two_pass(const Observations<float>&, i64, i64, Orders, State<float>&);
-template void fold_two_pass(const Observations<double>&, i64, i64, Orders, State<double>&);
+#define SS_DEFINE(T, State)                                                  \
+  template void fold_fast(const Observations<T>&, i64, i64, Orders, State&); \
+  template void fold_two_pass(const Observations<T>&, i64, i64, Orders, State&);
+using FloatsInParts = State<double, float>;
+SS_DEFINE(float, State<float>)
+SS_DEFINE(float, FloatsInParts)
+SS_DEFINE(double, State<double>)

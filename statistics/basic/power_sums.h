@@ -1,9 +1,11 @@
-// The methods that add up powers: each sum grows by one observation after the other, in their order.
+// The methods that add up powers: each sum grows by one observation after the other, in their order. States are of the
+// observations' type, or State<double, float>, to which floats are added in parts.
 #pragma once
 #include "statistics/basic/state.h"
 
 // The fast method: raw moments up to orders.raw.
-template <class T> void fold_fast(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& state);
+template <class T, class State> void fold_fast(const Observations<T>& x, i64 first, i64 end, Orders orders, State& s);
 
 // The two-pass method: central sums about the mean that is given, and raw moments if orders.raw > 1.
-template <class T> void fold_two_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State<T>& state);
+template <class T, class State>
+void fold_two_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State& s);

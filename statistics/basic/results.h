@@ -11,7 +11,7 @@
 #include "support/qor_blas.h"
 
 // W - W2 / W: what makes the variances unbiased. Without weights it is n - 1.
-template <class T> T divisor(const State<T>& s) { return s.weight - s.weight_2 / s.weight; }
+template <class T, class M> T divisor(const State<T, M>& s) { return s.weight - s.weight_2 / s.weight; }
 
 // Has W2 left the range, although W hasn't?
 template <class T> bool has_lost_squares(T weight, T weight_2) {
@@ -20,7 +20,7 @@ template <class T> bool has_lost_squares(T weight, T weight_2) {
 
 // The central sum of an order, found from the mean m and the raw moments. It is W times
 //   r2 - m^2,  r3 + m (2 m^2 - 3 r2),  or r4 - 4 m r3 + m^2 (6 r2 - 3 m^2).
-template <class T> void central_from_raw(int order, i64 p, const State<T>& s) {
+template <class T, class M> void central_from_raw(int order, i64 p, const State<T, M>& s) {
   for (i64 i = 0; i < p; ++i) {
     const T m = s.mean()[i], r2 = s.raw(2)[i];
     const T r3 = order > 2 ? s.raw(3)[i] : 0, r4 = order > 3 ? s.raw(4)[i] : 0;
@@ -32,7 +32,8 @@ template <class T> void central_from_raw(int order, i64 p, const State<T>& s) {
 }
 
 // Turns the needed moments and sums back into the state, whose weights are set. The task's arrays are of T.
-template <class T, class S> void restore_moments(const SSTask& task, SSBasicNeedMask needs, i64 p, State<S>& s) {
+template <class T, class S, class M>
+void restore_moments(const SSTask& task, SSBasicNeedMask needs, i64 p, State<S, M>& s) {
   auto restore = [&](S* to, Moment which, S sum_factor, S moment_factor) {
     if (!(needs & which.either())) return;
     const bool from_sum = needs & which.sum;
@@ -60,14 +61,15 @@ inline Need main_matrix(SSBasicNeedMask needs) {
 }
 
 // Turns the main matrix back into cross-products. A correlation matrix has the variances on its diagonal.
-template <class T, class S> void restore_cross_product(const SSTask& task, SSBasicNeedMask needs, i64 p, State<S>& s) {
+template <class T, class S, class M>
+void restore_cross_product(const SSTask& task, SSBasicNeedMask needs, i64 p, State<S, M>& s) {
   const Need what = main_matrix(needs);
   const SymmetricMatrix<T> stored = matrix_of<T>(task, what, p);
-  const S factor = what == CROSS_PRODUCT ? S(1) : divisor(s);
-  auto off_diagonal = [&](i64 i, i64 j) -> S {
+  const M factor = what == CROSS_PRODUCT ? M(1) : M(divisor(s));
+  auto off_diagonal = [&](i64 i, i64 j) -> M {
     if (what != CORRELATION) return stored(i, j) * factor;
     if (stored(i, i) <= 0 || stored(j, j) <= 0) return 0;  // a constant's correlation is no number
-    return S(stored(i, j) * geometric_mean(stored(i, i), stored(j, j)) * double(factor));
+    return M(stored(i, j) * geometric_mean(stored(i, i), stored(j, j)) * double(factor));
   };
   // The diagonal comes last, for the state's matrix may be the stored one.
   for_lower_triangle(p, [&](i64 i, i64 j) {
@@ -84,8 +86,8 @@ template <class T, class Value> void write(const SSTask& task, i64 p, T* to, Val
 }
 
 // The state's weights are the caller's over `unit`.
-template <class T, class S>
-void write_moments(const SSTask& task, SSBasicNeedMask needs, i64 p, const State<S>& s, S unit) {
+template <class T, class S, class M>
+void write_moments(const SSTask& task, SSBasicNeedMask needs, i64 p, const State<S, M>& s, T unit) {
   // 1 / (W - W2 / W) = W / (W^2 - W2)
   const S W = s.weight, inverse_divisor = std::isinf(W * W) ? 1 / divisor(s) : W * (1 / std::fma(W, W, -s.weight_2));
   auto write_scaled = [&](Need result, const S* values, S factor) {
@@ -132,11 +134,11 @@ template <class T> void write_shape(const SSTask& task, SSBasicNeedMask needs, i
 }
 
 // Writes the matrices, last of all the one that may hold the state's cross-products.
-template <class T, class S>
-void write_matrices(const SSTask& task, SSBasicNeedMask needs, i64 p, const State<S>& s, S unit) {
-  const S* const c = s.cross_product;
-  S* const inverse_roots = s.room;  // 1 / sqrt(C_ii)
-  const S scale = s.weight > 0 ? 1 / divisor(s) : S(1);
+template <class T, class S, class M>
+void write_matrices(const SSTask& task, SSBasicNeedMask needs, i64 p, const State<S, M>& s, T unit) {
+  const M* const c = s.cross_product;
+  M* const inverse_roots = s.matrix_room;  // 1 / sqrt(C_ii)
+  const M scale = s.weight > 0 ? M(1 / divisor(s)) : M(1);
   auto write_matrix = [&](Need what, auto value) {
     if (!(needs & what)) return;
     SymmetricMatrix<T> matrix = matrix_of<T>(task, what, p);
@@ -146,7 +148,7 @@ void write_matrices(const SSTask& task, SSBasicNeedMask needs, i64 p, const Stat
   };
   if (needs & CORRELATION) {
     for (i64 i = 0; i < p; ++i) inverse_roots[i] = c[i * p + i];
-    pux::call(*by_precision<S>(&qor_pux_kernel_sInvSqrt_ttab, &qor_pux_kernel_dInvSqrt_ttab), pux::LA, int(p),
+    pux::call(*by_precision<M>(&qor_pux_kernel_sInvSqrt_ttab, &qor_pux_kernel_dInvSqrt_ttab), pux::LA, int(p),
               inverse_roots, inverse_roots);
   }
   write_matrix(CORRELATION, [=](i64 i, i64 j) {

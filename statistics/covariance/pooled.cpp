@@ -74,8 +74,8 @@ i64 block_length(i64 p) {
   return std::clamp(values / p, shortest, longest);
 }
 
-// A block with its weights, and the room for its products.
-i64 room_length(i64 p) { return block_length(p) * (p + 1) + cross_product_room(p, block_length(p)); }
+// The centre of the products, a block with its weights, and the room for its products.
+i64 room_length(i64 p) { return p + block_length(p) * (p + 1) + cross_product_room(p, block_length(p)); }
 
 // The observations of a task, and how they fall into groups.
 template <class T> struct SSPldCovThreadContext {
@@ -83,9 +83,9 @@ template <class T> struct SSPldCovThreadContext {
   const Groups& groups;
   T weight_scale;  // keeps the squares of the weights in range; no result depends on it
 
-  // Calls f with all observations of a group, a block at a time, gathered in rows of type S.
-  template <class S, class F> void for_blocks(i64 group, S* room, const F& f) const {
-    S* const weights = x.weights ? room + block_length(x.p) * x.p : nullptr;
+  // Calls f with all observations of a group, a block at a time, gathered in rows of type M.
+  template <class M, class F> void for_blocks(i64 group, M* room, const F& f) const {
+    M* const weights = x.weights ? room + block_length(x.p) * x.p : nullptr;
     const i64* const end = groups.end(group);
     for (const i64 *first = groups.begin(group), *next; first < end; first = next) {
       next = std::min(first + block_length(x.p), end);
@@ -95,20 +95,22 @@ template <class T> struct SSPldCovThreadContext {
         for (i64 j = 0; j < count; ++j) room[i * count + j] = from[first[j]];
       }
       for (i64 j = 0; weights && j < count; ++j) weights[j] = x.weights[first[j]] * weight_scale;
-      f(Observations<S>{room, x.p, count, true, weights});
+      f(Observations<M>{room, x.p, count, true, weights});
     }
   }
 
   // Finds a group's mean, and then the cross-products about it.
-  template <class S> void _vSSPldCovThreader(i64 group, State<S>& s) const {
-    S *const gathered = s.room, *const room = gathered + block_length(x.p) * (x.p + 1);
+  template <class S, class M> void _vSSPldCovThreader(i64 group, State<S, M>& s) const {
+    M *const centre = s.matrix_room, *const gathered = centre + x.p;
+    M* const room = gathered + block_length(x.p) * (x.p + 1);
     s.weight = s.weight_2 = 0;
     std::fill_n(s.mean(), x.p, S(0));
-    for_blocks(group, gathered, [&](const Observations<S>& block) { fold_fast(block, 0, block.n, {1, 1}, s); });
+    for_blocks(group, gathered, [&](const Observations<M>& block) { fold_fast(block, 0, block.n, {1, 1}, s); });
     if (!s.cross_product) return;
+    std::copy_n(s.mean(), x.p, centre);
     s.clear_cross_product(x.p);
-    for_blocks(group, gathered, [&](const Observations<S>& block) {
-      add_cross_products(block, 0, block.n, s.mean(), room, s.cross_product);
+    for_blocks(group, gathered, [&](const Observations<M>& block) {
+      add_cross_products(block, 0, block.n, centre, room, s.cross_product);
     });
   }
 };
@@ -137,36 +139,40 @@ void _vSSPldCovSaveCov(const SSTask& task, i64 p, const S* products, S factor, T
 }
 
 // Writes the results of a group that stand at some place among those of all groups. Without weight they are NaNs.
-template <class T, class S> void write_group(const SSTask& task, u64 estimates, i64 place, i64 p, const State<S>& s) {
-  const S mean_factor = s.weight / s.weight;
+template <class T, class State> void write_group(const SSTask& task, u64 estimates, i64 place, i64 p, const State& s) {
+  const auto mean_factor = s.weight / s.weight;
   write<T>(task, p, static_cast<T*>(task.group_means) + place * p, [&](i64 i) { return mean_factor * s.mean()[i]; });
   if (!(estimates & SS_EST_GROUP_COVARIANCE)) return;
   const i64 form = integer(task, task.group_storage),
             size = matrix_form(form) == SS_MATRIX_FULL ? p * p : packed_size(p);
-  _vSSPldCovSaveCov<T>(task, p, s.cross_product, 1 / divisor(s), static_cast<T*>(task.group_covariances) + place * size,
-                       form);
+  using M = typename State::MatrixValue;
+  _vSSPldCovSaveCov<T>(task, p, s.cross_product, M(1 / divisor(s)),
+                       static_cast<T*>(task.group_covariances) + place * size, form);
 }
 
-// Finds the results of each group, and adds the groups up in their order. All sums are of type S.
-template <class S, class T>
+// Finds the results of each group, and adds the groups up in their order.
+template <class State, class T>
 i32 pool(const SSTask& task, u64 estimates, const Observations<T>& x, i64 count, const SSServices* services) {
+  using S = typename State::Value;
+  using M = typename State::MatrixValue;
   const i64 p = x.p;
   constexpr i64 fewest_threaded_variables = 11;
   const Threads threads(services, p >= fewest_threaded_variables ? count : 1);
   const Groups groups(task, x.n, count);
-  const States<S> states(p, threads.count() + 1, room_length(p), estimates & any_covariance, nullptr);
+  const States<State> states(p, threads.count() + 1, estimates & any_covariance, room_length(p), nullptr);
   if (!groups || !states) return SS_ERR_NO_MEMORY;
   const SSPldCovThreadContext<T> grouped{x, groups, weight_scale(x)};
-  S *const sums = states[threads.count()].mean(), *const products = states[threads.count()].cross_product;
+  S* const sums = states[threads.count()].mean();
+  M* const products = states[threads.count()].cross_product;
   std::fill_n(sums, p, S(0));
-  if (products) std::fill_n(products, p * p, S(0));
+  if (products) std::fill_n(products, p * p, M(0));
   S sum_of_weights = 0, sum_of_divisors = 0;
   i64 place = 0;
 
   threads.for_each_ordered(
       count, [&](i64 group, i64 thread) { grouped._vSSPldCovThreader(group, states[thread]); },
       [&](i64 group, i64 thread) {
-        const State<S>& s = states[thread];
+        const State& s = states[thread];
         if (estimates & any_of_groups && integer(task, task.group_selection, group)) {
           write_group<T>(task, estimates, place++, p, s);
         }
@@ -183,7 +189,7 @@ i32 pool(const SSTask& task, u64 estimates, const Observations<T>& x, i64 count,
     write<T>(task, p, task.pooled_mean, [&](i64 i) { return factor * sums[i]; });
   }
   if (estimates & SS_EST_POOLED_COVARIANCE) {
-    _vSSPldCovSaveCov<T>(task, p, products, 1 / sum_of_divisors, task.pooled_covariance,
+    _vSSPldCovSaveCov<T>(task, p, products, M(1 / sum_of_divisors), task.pooled_covariance,
                          integer(task, task.pooled_storage));
   }
   return SS_OK;
@@ -198,7 +204,10 @@ template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 
   const Observations<T> x = observations_of<T>(*task, task->weights);
   const i64 groups = count_groups(*task, x.n);
   if (groups < 0) return i32(groups);
-  return (x.n > longest_sum<T> ? pool<double, T> : pool<T, T>)(*task, estimates, x, groups, services);
+  auto run = [&]<class State>() { return pool<State>(*task, estimates, x, groups, services); };
+  if (x.n > longest_sum<T>) return run.template operator()<State<double>>();
+  if (x.n > longest_sum_of_powers<T>(1)) return run.template operator()<State<double, T>>();
+  return run.template operator()<State<T>>();
 }
 
 }  // namespace

@@ -121,7 +121,7 @@ void fold(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
   // A step waits for the one before, so some registers take theirs together. With all orders one is enough.
   constexpr int lanes = Lanes<T>::count, M = central == 4 ? 1 : 5;
   const i64 registers = (x.p + lanes - 1) / lanes;
-  const Distances<T> distances(s.room, x.p);
+  const Distances<T> distances(s.matrix_room, x.p);
   Factors<T> factors;
   alignas(64) T room[M * lanes * one_pass_block];
   for (; first < end; first += one_pass_block) {

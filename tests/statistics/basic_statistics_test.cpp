@@ -128,6 +128,32 @@ TEST(BasicStatistics, OfManyFloatsDontDrift) {
   });
 }
 
+// Steady readings, and a flat image of bytes, whose squares are always rounded the same way. One variable or several.
+TEST(BasicStatistics, OfSteadyFloatsDontDrift) {
+  for_all_ways([](i64 layout, bool weighted, u64 method) {
+    for (i64 p : {1, 3}) {
+      for (i64 n : {1100, 8000, 20'000}) {
+        SCOPED_TRACE(testing::Message() << p << " variables, " << n << " observations");
+        Problem<float> readings(p, n, layout, weighted), image(p, n, layout, weighted);
+        std::mt19937 engine(1);
+        std::normal_distribution<float> normal;
+        for (float& v : readings.x) v = 1000.4f + 0.05f * normal(engine);
+        for (float& v : image.x) v = std::round(230 + 1.5f * normal(engine));
+        readings.give_means();
+        image.give_means();
+        ASSERT_EQ(readings.run(SS_EST_COVARIANCE, method), SS_OK);
+        ASSERT_EQ(image.run(SS_EST_CENTRAL_MOMENT_2, method), SS_OK);
+        for (i64 i = 0; i < p; ++i) {
+          const Sums reading = readings.sums(i), pixel = image.sums(i);
+          EXPECT_NEAR(readings.array(&SSTask::mean)[i], reading.mean(), 0.005);
+          EXPECT_NEAR(readings.array(&SSTask::covariance)[i * (p + 1)] / reading.variance(), 1, 0.01);
+          EXPECT_NEAR(image.array(&SSTask::central_moment_2)[i] / pixel.variance(), 1, 0.01);
+        }
+      }
+    }
+  });
+}
+
 TYPED_TEST(BasicStatistics, LeaveOtherVariablesAlone) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {

@@ -380,6 +380,26 @@ TYPED_TEST(Covariance, PooledOfManyObservationsAndAnyWeights) {
   }
 }
 
+// Readings with a deviation of 0.05 whose sum has no digit left for that in a float.
+TEST(Covariance, OfSteadyFloatsDoesntDrift) {
+  const i64 p = 1, n = 8000;
+  const std::vector<i64> groups(n);
+  std::mt19937 engine;
+  std::normal_distribution<float> normal(1000.4f, 0.05f);
+  std::vector<float> x(n);
+  for (float& value : x) value = normal(engine);
+  float mean, covariance;
+  SSTask task{};
+  set_data(task, p, n, rows, x.data());
+  task.group_indices = groups.data();
+  task.pooled_mean = &mean;
+  task.pooled_covariance = &covariance;
+  task.pooled_storage = &SS_MATRIX_FULL;
+  ASSERT_EQ(_kivsSSPooledCovariance(&task, SS_EST_POOLED_COVARIANCE, SS_METHOD_ONE_PASS, core_services()), SS_OK);
+  EXPECT_NEAR(mean, 1000.4, 0.003);
+  EXPECT_NEAR(covariance, 0.0025, 0.0002);
+}
+
 TYPED_TEST(Covariance, OfGroupsRefusesWhatIsMissing) {
   using T = TypeParam;
   const i32 p = 1, n = 2, none = 1, full = 0, zero = 0;
