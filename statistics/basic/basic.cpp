@@ -1,6 +1,7 @@
 // The entries of basic statistics.
 #include <optional>
 
+#include "statistics/basic/constants.h"
 #include "statistics/basic/continuation.h"
 #include "statistics/basic/merge.h"
 #include "statistics/basic/power_sums.h"
@@ -75,7 +76,9 @@ template <class T, class Total, class Part = Total> class Accumulation {
   const T* const given_mean_;                            // or null
   T scale_ = 1;                                          // x's weights are the caller's times this
   const States<Total> totals_;                           // one for each thread
-  std::optional<States<Part>> parts_;
+  const std::conditional_t<in_parts, States<Part>, NoStates> parts_;
+  Buffer<T, 64> constant_values_;
+  Constants<T> constants_;
   std::optional<Scratch> scaled_weights_;
 
   // The values that cross-products take to work in.
@@ -132,10 +135,11 @@ template <class T, class Total, class Part = Total> class Accumulation {
   // Each thread folds its share into a total, and the first gets them all.
   void fold_all() const {
     threads_.on_each([&](i64 thread) {
+      constants_.check(x_, thread, threads_.count());
       if (thread > 0) clear(totals_[thread]);
       const auto [first, end] = x_.share(thread, threads_.count());
       if constexpr (in_parts) {
-        fold_in_parts(first, end, (*parts_)[thread], totals_[thread]);
+        fold_in_parts(first, end, parts_[thread], totals_[thread]);
       } else {
         fold(first, end, totals_[thread]);
       }
@@ -173,19 +177,22 @@ template <class T, class Total, class Part = Total> class Accumulation {
         has_matrix_(needs & MATRICES),
         separate_products_(has_matrix_ && !(method & SS_METHOD_ONE_PASS)),
         given_mean_(method & SS_METHOD_TWO_PASS ? task.mean : SSArray()),
-        totals_(x.p, threads.count(), has_matrix_, in_parts ? x.p : matrix_room(), matrix_in_place()) {
-    if (in_parts) parts_.emplace(x.p, threads.count(), has_matrix_, matrix_room(), nullptr);
-  }
+        totals_(x.p, threads.count(), has_matrix_, in_parts ? x.p : matrix_room(), matrix_in_place()),
+        parts_(x.p, threads.count(), has_matrix_, matrix_room(), nullptr),
+        constant_values_(x.p),
+        constants_(constant_values_.data(), x.p) {}
 
   // Writes the results. None changes before all memory is there, so that a call that fails can be repeated.
   i32 run() {
-    if (!totals_ || (parts_ && !*parts_) || !earlier_.reserve()) return SS_ERR_NO_MEMORY;
+    if (!totals_ || !parts_ || !constant_values_.data() || !earlier_.reserve()) return SS_ERR_NO_MEMORY;
     Total& total = totals_[0];
     earlier_.restore(total);
+    constants_.begin(x_, total);
     fold_all();
     if (const i32 status = repeat_if_weights_are_extreme()) return status;
     if (const i32 status = earlier_.check_outcome(total, scale_)) return status;
     for (int order = 2; is_fast_ && order <= orders_.raw; ++order) central_from_raw(order, x_.p, total);
+    if (!given_mean_ || !task_.accumulated_weights) constants_.correct(total, given_mean_ != nullptr);
     write_results<T>(task_, needs_, needs_, x_.p, total, 1 / scale_);
     earlier_.leave(x_, total, scale_);
     return SS_OK;

@@ -39,3 +39,9 @@ template <class State> class States {
   explicit operator bool() const { return bool(workspace_); }
   State& operator[](i64 i) const { return states_[i]; }
 };
+
+// In the place of states that aren't needed.
+struct NoStates {
+  explicit NoStates(auto...) {}
+  explicit operator bool() const { return true; }
+};

@@ -128,6 +128,40 @@ TEST(BasicStatistics, OfManyFloatsDontDrift) {
   });
 }
 
+// A constant has its value for its mean, no spread, and so no shape and no correlation. Its mean isn't exact in a plain
+// sum, by which the two-pass method is given it here. What has no weight doesn't count.
+TYPED_TEST(BasicStatistics, OfAConstantAreExact) {
+  using T = TypeParam;
+  for_all_ways([](i64 layout, bool weighted, u64 method) {
+    for (i64 n : {8, 49, 5000}) {
+      for (T value : {T(1), T(0.1), T(-273.15), std::numeric_limits<T>::min()}) {
+        SCOPED_TRACE(testing::Message() << n << " times " << value);
+        Problem<T> q(3, n, layout, weighted);
+        for (i64 i : {0, 2}) {
+          double sum = 0;
+          for (i64 j = 0; j < n; ++j) sum += q.x[q.place(i, j)] = q.weight(j) == 0 ? T(-5) : value;
+          q.array(&SSTask::mean)[i] = T(sum / double(n));
+        }
+        if (method == SS_METHOD_TWO_PASS && weighted) q.give_means();
+        ASSERT_EQ(q.run(all_estimates, method), SS_OK);
+        for (i64 i : {0, 2}) {
+          if (method != SS_METHOD_TWO_PASS) {
+            EXPECT_EQ(q.array(&SSTask::mean)[i], value);
+          }
+          EXPECT_EQ(q.array(&SSTask::central_moment_2)[i], 0);
+          EXPECT_EQ(q.array(&SSTask::central_sum_4)[i], 0);
+          EXPECT_TRUE(std::isnan(q.array(&SSTask::kurtosis)[i]) && std::isnan(q.array(&SSTask::skewness)[i]));
+          for (i64 k = 0; k < 3; ++k) {
+            EXPECT_EQ(q.array(&SSTask::covariance)[3 * i + k], 0);
+            EXPECT_EQ(std::isnan(q.array(&SSTask::correlation)[3 * i + k]), k != i);
+          }
+        }
+        EXPECT_GT(q.array(&SSTask::covariance)[4], 0);
+      }
+    }
+  });
+}
+
 // Steady readings, and a flat image of bytes, whose squares are always rounded the same way. One variable or several.
 TEST(BasicStatistics, OfSteadyFloatsDontDrift) {
   for_all_ways([](i64 layout, bool weighted, u64 method) {
