@@ -47,19 +47,29 @@ template <class T> class Constants {
  public:
   Constants(T* values, i64 p) : values_(values), p_(p) {}
 
-  // Begins with the only values that the variables can have: that of the earlier observations, whose state is s, or
-  // else that of the first. No tolerance is allowed, for steady floats that come one at a time would lose their spread.
-  template <class S, class M> void begin(const Observations<T>& x, const State<S, M>& s) {
+  // Calls f(i, value) for each constant.
+  template <class F> void for_each(const F& f) const {
+    for (i64 i = 0; any_ && i < p_; ++i) {
+      if (!std::isnan(values_[i])) f(i, values_[i]);
+    }
+  }
+
+  // Begins with the only value that each variable can have: that of the earlier observations, which so_far(i, first)
+  // tells, or else the first of these. No tolerance is allowed: steady floats that come one at a time would lose their
+  // spread.
+  template <class SoFar> void begin(const Observations<T>& x, const SoFar& so_far) {
     i64 first = 0, last = x.n - 1;
     while (first < last && has_no_weight(x, first)) ++first;
     while (first < last && has_no_weight(x, last)) --last;
     const i64 next_variable = x.rows ? x.n : 1, next_observation = x.rows ? 1 : p_;
     const T *const start = x.x + first * next_observation, *const end = x.x + last * next_observation;
-    for (i64 i = 0; i < p_; ++i) any_ |= start[i * next_variable] == end[i * next_variable];
-    for (i64 i = 0; any_ && i < p_; ++i) {
-      const bool has_spread = s.central(2)[i] != 0 || (s.cross_product && s.cross_product[i * p_ + i] != 0);
-      values_[i] = s.weight == 0 ? start[i * next_variable] : has_spread ? none : T(s.mean()[i]);
-    }
+    const bool nothing_counts = has_no_weight(x, first);
+    auto value_of = [=](i64 i) {
+      const T value = so_far(i, start[i * next_variable]);
+      return nothing_counts || value == end[i * next_variable] ? value : none;
+    };
+    for (i64 i = 0; i < p_ && !any_; ++i) any_ = !std::isnan(value_of(i));
+    for (i64 i = 0; any_ && i < p_; ++i) values_[i] = value_of(i);
   }
 
   // Drops those of a thread's share of the variables that have another value too.
@@ -79,14 +89,18 @@ template <class T> class Constants {
     }
   }
 
-  // Corrects the state of all observations, whose means may be given. A given mean stays, and so do the sums about it,
-  // unless it is the value but for the rounding of a sum.
-  template <class S, class M> void correct(State<S, M>& s, bool mean_is_given) const {
-    if (!any_ || !(s.weight > 0)) return;
+  // Corrects the state of all observations, whose means may be given. A given mean stays, and unless it is the value
+  // but for the rounding of a sum, the variable is none of ours.
+  template <class S, class M> void correct(State<S, M>& s, bool mean_is_given) {
+    any_ = any_ && s.weight > 0;
+    if (!any_) return;
     const double count = double(s.weight) / s.weight_2 * s.weight;
     for (i64 i = 0; i < p_; ++i) {
       const T value = values_[i];
-      if (!std::isfinite(value) || (mean_is_given && !is_rounded(s.mean()[i], value, count))) continue;
+      if (!std::isfinite(value) || (mean_is_given && !is_rounded(s.mean()[i], value, count))) {
+        values_[i] = none;
+        continue;
+      }
       if (!mean_is_given) s.mean()[i] = value;
       for (int order = 2; order <= 4; ++order) s.central(order)[i] = 0;
       for (i64 j = 0; s.cross_product && j < p_; ++j) s.cross_product[std::max(i, j) * p_ + std::min(i, j)] = 0;

@@ -5,6 +5,7 @@
 #include "statistics/order/medians.h"
 #include "statistics/task/observations.h"
 #include "support/qor_blas.h"
+#include "support/qor_core.h"
 
 template <class T> struct OwnTask : SSTask {
   const i64 p, n, storage, full = SS_MATRIX_FULL;
@@ -19,6 +20,9 @@ template <class T> struct OwnTask : SSTask {
     weights = x.weights;
   }
   OwnTask(const OwnTask&) = delete;
+  ~OwnTask() {
+    if (saved_mean) qor_serv_deallocate(saved_mean);
+  }
 };
 
 // The median of each variable, also of one that holds NaNs. Weights count.

@@ -39,7 +39,7 @@ TYPED_TEST(Portions, GiveWhatOneCallGives) {
   });
 }
 
-// A central sum goes on from the lower ones in either form. Raw moments can't stand in for them if the mean is large.
+// A central sum goes on from the lower ones, and the task keeps those that no array holds.
 TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
   using T = TypeParam;
   const T offset = sizeof(T) == 4 ? 300 : 1e6;
@@ -52,15 +52,65 @@ TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
       for (int k = 0; k < 4; ++k) {
         if (missing >> k & 1) q.task.*lower[k] = nullptr;
       }
-      const bool has_2 = q.task.central_sum_2 || q.task.central_moment_2,
-                 has_3 = q.task.central_sum_3 || q.task.central_moment_3;
       i32 expected = SS_OK;
-      if (!has_3) expected = SS_ERR_CENTRAL_SUM_3;
-      if (!has_2) expected = SS_ERR_CENTRAL_SUM_2;
       if (estimate == SS_EST_KURTOSIS && !q.task.central_moment_2) expected = SS_ERR_CENTRAL_MOMENT_2;
       if (estimate == SS_EST_CENTRAL_SUM_3 && !q.task.central_sum_3) expected = SS_ERR_CENTRAL_SUM_3;
       ASSERT_EQ(run_portions(q, {1, 3, 700, 2000}, estimate, SS_METHOD_ONE_PASS), expected);
       if (expected == SS_OK) expect_results(q, estimate, 100 * offset);
+    }
+  }
+}
+
+// What is constant, or was so far, harms no other variable: here 3.7, normal numbers, and years in their order.
+TYPED_TEST(Portions, StandConstants) {
+  using T = TypeParam;
+  for_all_ways([](i64 layout, bool weighted, u64 method) {
+    Problem<T> q(3, 2000, layout, weighted);
+    q.task.central_sum_2 = q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
+    for (i64 j = 0; j < q.n; ++j) {
+      q.x[q.place(0, j)] = T(3.7);
+      q.x[q.place(2, j)] = T(j < 1100 ? 2023 : 2024);
+    }
+    ASSERT_EQ(run_portions(q, {500, 1000, 1500, 2000}, SS_EST_KURTOSIS | SS_EST_CORRELATION, method), SS_OK);
+    const T *const kurtosis = q.array(&SSTask::kurtosis), *const correlation = q.array(&SSTask::correlation);
+    const Sums normal = q.sums(1), year = q.sums(2);
+    EXPECT_TRUE(std::isnan(kurtosis[0]) && std::isnan(correlation[1]) && std::isnan(correlation[2]));
+    EXPECT_NEAR(kurtosis[1], normal.central[4] / normal.w / std::pow(normal.variance(), 2) - 3, 0.02);
+    EXPECT_NEAR(correlation[8] / year.variance(), 1, 0.01);
+    if (method != SS_METHOD_FAST) {
+      EXPECT_NEAR(kurtosis[2], year.central[4] / year.w / std::pow(year.variance(), 2) - 3, 0.02);
+    }
+  });
+}
+
+// An array that joins later holds nothing of the earlier portions. Either the call can do without it, or it is refused.
+TYPED_TEST(Portions, DontGoOnFromWhatJoinsLater) {
+  using T = TypeParam;
+  const struct {
+    u64 first, then, method;
+    i32 status;
+  } cases[] = {
+      {SS_EST_KURTOSIS, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS, SS_OK},
+      {SS_EST_MEAN, SS_EST_MEAN | SS_EST_SUM, SS_METHOD_FAST, SS_OK},
+      {SS_EST_MEAN, SS_EST_CENTRAL_MOMENT_2, SS_METHOD_FAST, SS_ERR_RAW_MOMENT_2},
+      {SS_EST_MEAN, SS_EST_CENTRAL_SUM_2, SS_METHOD_ONE_PASS, SS_ERR_CENTRAL_SUM_2},
+      {SS_EST_MEAN, SS_EST_COVARIANCE, SS_METHOD_ONE_PASS, SS_ERR_COVARIANCE},
+      {SS_EST_CENTRAL_SUM_2, SS_EST_CENTRAL_SUM_4, SS_METHOD_TWO_PASS, SS_ERR_CENTRAL_SUM_4},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Problem<T> q(2, 200, columns, false);
+    const SSArray sum = q.task.central_sum_3, moment = q.task.central_moment_3;
+    q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
+    ASSERT_EQ(run_portions(q, {100}, c.first, c.method), SS_OK);
+    q.task.central_sum_3 = sum;
+    q.task.central_moment_3 = moment;
+    const std::vector<T> before = q.arrays;
+    ASSERT_EQ(q.run_portion(100, 200, c.then, c.method), c.status);
+    if (c.status == SS_OK) {
+      expect_results(q, c.then, 2000);
+    } else {
+      EXPECT_EQ(q.arrays, before);
     }
   }
 }
