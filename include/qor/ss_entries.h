@@ -126,11 +126,15 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //   VARIATION             sqrt(m_2) / mean
 //
 // The method is one of:
-//   SS_METHOD_FAST        finds central moments from raw ones, which costs digits where the mean is large
-//   SS_METHOD_ONE_PASS    keeps those digits
+//   SS_METHOD_ONE_PASS    keeps all digits: the one to take unless time matters
+//   SS_METHOD_FAST        finds central moments from raw ones. With r = |mean| / deviation, a variance loses twice the
+//                         digits of r, a skewness three times, a kurtosis four times, and the result may be negative.
+//                         Floats have no variance left from r = 1,000 or so on, and no kurtosis from 15; doubles have
+//                         no kurtosis from 3,000, which time stamps exceed. Means and matrices keep their digits.
 //   SS_METHOD_TWO_PASS    takes the means from MEAN, where the caller or an earlier call has put them
 //   SS_METHOD_SUMS        reads no observations: it finds moments from the sums of their names, covariance and
-//                         correlation from CROSS_PRODUCT, and takes W from ACCUMULATED_WEIGHTS, or else n
+//                         correlation from CROSS_PRODUCT, and takes W from ACCUMULATED_WEIGHTS, or else n. A
+//                         variation is divided by MEAN as it stands, even if there is a SUM: ask for MEAN too
 //
 // An estimate also needs, and writes, the arrays that it is built on. From observations: all that is central needs
 // MEAN; a central moment (by the fast method also a central sum) needs the raw moments up to its order; skewness,
@@ -138,13 +142,14 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //
 // Data in portions: give the task ACCUMULATED_WEIGHTS of {0, 0}, and ask for the same estimates of the same variables
 // by the same method with each portion. Each call goes on from the results in the arrays, so it can't be more exact
-// than these are: floats count single observations only up to 2^24. The one-pass method goes on with a central sum or
-// moment of order 3 or 4 by the lower ones, and keeps their arrays up to date if the task has them. The two-pass method
-// needs the mean of all portions in each call; for the matrices that of the portions so far will do.
+// than these are: floats count single observations only up to 2^24. The two-pass method needs the mean of all portions
+// in each call; for the matrices that of the portions so far will do. A new task can go on from the arrays of another.
+// By the one-pass method it may then lack the lower orders, on which a central sum or moment of order 3 or 4 is built;
+// their arrays are kept up to date if a task has them.
 // A call that can't go on changes nothing, and returns
-//   SS_ERR_CENTRAL_SUM_2, SS_ERR_CENTRAL_SUM_3, SS_ERR_CROSS_PRODUCT  if it would take that result to go on
-//   SS_ERR_ACCUMULATED_WEIGHTS  if W is negative or no number, or W2 has left the range
-//   SS_ERR_DIMENSION            if the two-pass method finds that p has changed
+//   the error of a result's name  if an earlier portion wasn't asked for it, or if a new task would need it to go on
+//   SS_ERR_ACCUMULATED_WEIGHTS    if W is negative or no number, or W2 has left the range
+//   SS_ERR_DIMENSION              if the two-pass method finds that p has changed
 SSComputeEntry _kivsSSBasic, _kivdSSBasic;
 
 // SS_EST_MINIMUM and SS_EST_MAXIMUM of the data, with VARIABLE_SELECTION, by SS_METHOD_FAST or SS_METHOD_ONE_PASS. It

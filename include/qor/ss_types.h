@@ -173,7 +173,8 @@ inline constexpr std::int64_t SS_MATRIX_PACKED_U = 2;  // or of its upper triang
 // Where outlier detection starts: with the observations nearest to the mean, or to the medians.
 inline constexpr int SS_BACON_INIT_MAHALANOBIS = 1, SS_BACON_INIT_MEDIAN = 2;
 
-// What stands for a missing float or double among the observations of an imputation. Any negative quiet NaN does.
+// What stands for a missing float or double among the observations of an imputation. Any negative quiet NaN does,
+// but neither NAN nor std::nan(""), which are positive.
 template <class T> inline constexpr T SS_MISSING_VALUE = -std::numeric_limits<T>::quiet_NaN();
 
 // The parameters of a task, for its editors. Each is an array of floats or doubles unless it is said to be an integer.
@@ -362,6 +363,6 @@ struct SSTask {
   SSCleanupList cleanup_routines;
   SSArray sorted_observations;
   SSIntegers sorted_storage;
-  SSArray saved_mean;  // owned: the mean of the last two-pass call, with its length
+  SSArray saved_mean;  // owned: what basic statistics of data in portions remember beside their results
 };
 static_assert(sizeof(SSTask) == 744);
