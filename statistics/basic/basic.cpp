@@ -208,23 +208,20 @@ i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observati
   const Threads threads(services, useful_threads(x, needs & MATRICES));
 
   const Orders orders = choose_orders(method, needs);
-  auto run = [&]<class... States>() {
-    return Accumulation<T, States...>(task, needs, method, x, earlier, threads, orders).run();
+  auto run_with = [&](auto... states) {
+    return Accumulation<T, decltype(states)...>(task, needs, method, x, earlier, threads, orders).run();
   };
   if constexpr (sizeof(T) == 4) {
     // Long sums of floats are added up as doubles.
+    const bool adds_distances = method & SS_METHOD_ONE_PASS || (orders.mean_is_given && orders.raw == 1);
     const double count = earlier.count() + double(x.n / threads.count());
-    auto exceeds = [=](i64 longest) { return count >= double(longest) + 1; };
-    const bool only_distances = method & SS_METHOD_ONE_PASS || (method & SS_METHOD_TWO_PASS && orders.raw == 1);
-    if (only_distances) {
-      if (exceeds(longest_sum<T>)) return run.template operator()<State<double>, State<T>>();
-    } else if (exceeds(longest_sum_of_powers<T>(orders.raw))) {
-      if (needs & MATRICES && exceeds(longest_sum<T>))
-        return run.template operator()<State<double>, State<double, T>>();
-      return run.template operator()<State<double, T>>();
-    }
+    const bool is_long = count >= double(longest_sum<T>) + 1;
+    const bool has_long_powers = !adds_distances && count >= double(longest_sum_of_powers<T>(orders.raw)) + 1;
+    if (is_long && adds_distances) return run_with(State<double>(), State<T>());
+    if (is_long && needs & MATRICES) return run_with(State<double>(), State<double, T>());
+    if (has_long_powers) return run_with(State<double, T>());
   }
-  return run.template operator()<State<T>>();
+  return run_with(State<T>());
 }
 
 // Finds moments and matrices from the sums and cross-products that the task holds.

@@ -54,9 +54,9 @@ template <class T> class Constants {
     }
   }
 
-  // Begins with the only value that each variable can have: that of the earlier observations, which so_far(i, first)
-  // tells, or else the first of these. No tolerance is allowed: steady floats that come one at a time would lose their
-  // spread.
+  // Begins with the only value that each variable can have. so_far(i, first) is that of the earlier observations, or if
+  // there are none, the first of these. No tolerance is allowed, for steady floats that come one at a time would lose
+  // their spread.
   template <class SoFar> void begin(const Observations<T>& x, const SoFar& so_far) {
     i64 first = 0, last = x.n - 1;
     while (first < last && has_no_weight(x, first)) ++first;

@@ -240,10 +240,9 @@ void fold_two_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, 
   kernel_2pass_funcs_table[orders.raw > 1 ? 3 : orders.central - 2](x, first, end, orders, s);
 }
 
-#define SS_DEFINE(T, State)                                                  \
-  template void fold_fast(const Observations<T>&, i64, i64, Orders, State&); \
-  template void fold_two_pass(const Observations<T>&, i64, i64, Orders, State&);
-using FloatsInParts = State<double, float>;
-SS_DEFINE(float, State<float>)
-SS_DEFINE(float, FloatsInParts)
-SS_DEFINE(double, State<double>)
+template void fold_fast(const Observations<float>&, i64, i64, Orders, State<float>&);
+template void fold_fast(const Observations<float>&, i64, i64, Orders, State<double, float>&);
+template void fold_fast(const Observations<double>&, i64, i64, Orders, State<double>&);
+template void fold_two_pass(const Observations<float>&, i64, i64, Orders, State<float>&);
+template void fold_two_pass(const Observations<float>&, i64, i64, Orders, State<double, float>&);
+template void fold_two_pass(const Observations<double>&, i64, i64, Orders, State<double>&);

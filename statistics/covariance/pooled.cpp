@@ -204,10 +204,10 @@ template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 
   const Observations<T> x = observations_of<T>(*task, task->weights);
   const i64 groups = count_groups(*task, x.n);
   if (groups < 0) return i32(groups);
-  auto run = [&]<class State>() { return pool<State>(*task, estimates, x, groups, services); };
-  if (x.n > longest_sum<T>) return run.template operator()<State<double>>();
-  if (x.n > longest_sum_of_powers<T>(1)) return run.template operator()<State<double, T>>();
-  return run.template operator()<State<T>>();
+  auto pool_with = [&](auto state) { return pool<decltype(state)>(*task, estimates, x, groups, services); };
+  if (x.n > longest_sum<T>) return pool_with(State<double>());
+  if (x.n > longest_sum_of_powers<T>(1)) return pool_with(State<double, T>());
+  return pool_with(State<T>());
 }
 
 }  // namespace
