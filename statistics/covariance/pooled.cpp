@@ -1,6 +1,7 @@
 // Means and covariances of groups of observations, and within all groups.
 #include <numeric>
 
+#include "statistics/basic/constants.h"
 #include "statistics/basic/cross_products.h"
 #include "statistics/basic/power_sums.h"
 #include "statistics/basic/results.h"
@@ -74,7 +75,7 @@ i64 block_length(i64 p) {
   return std::clamp(values / p, shortest, longest);
 }
 
-// The centre of the products, a block with its weights, and the room for its products.
+// The values of constants or else the centre of the products, a block with its weights, and the room for its products.
 i64 room_length(i64 p) { return p + block_length(p) * (p + 1) + cross_product_room(p, block_length(p)); }
 
 // The observations of a task, and how they fall into groups.
@@ -105,7 +106,14 @@ template <class T> struct SSPldCovThreadContext {
     M* const room = gathered + block_length(x.p) * (x.p + 1);
     s.weight = s.weight_2 = 0;
     std::fill_n(s.mean(), x.p, S(0));
-    for_blocks(group, gathered, [&](const Observations<M>& block) { fold_fast(block, 0, block.n, {1, 1}, s); });
+    Constants<M> constants(centre, x.p);
+    bool is_first = true;
+    for_blocks(group, gathered, [&](const Observations<M>& block) {
+      fold_fast(block, 0, block.n, {1, 1}, s);
+      if (std::exchange(is_first, false)) constants.begin(block, [](i64, M value) { return value; });
+      constants.check(block, 0, 1);
+    });
+    constants.correct(s, false);
     if (!s.cross_product) return;
     std::copy_n(s.mean(), x.p, centre);
     s.clear_cross_product(x.p);

@@ -380,6 +380,28 @@ TYPED_TEST(Covariance, PooledOfManyObservationsAndAnyWeights) {
   }
 }
 
+// Group 0 holds one value, whose plain sum is rounded.
+TYPED_TEST(Covariance, OfAConstantGroupIsZero) {
+  using T = TypeParam;
+  const i64 p = 1, n = 3000, selection[] = {1, 1};
+  std::vector<T> x(n, T(0.1));
+  std::vector<i64> groups(n);
+  x[n - 2] = 3;
+  groups[n - 2] = groups[n - 1] = 1;
+  T means[2], covariances[2];
+  SSTask task{};
+  set_data(task, p, n, columns, x.data());
+  task.group_indices = groups.data();
+  task.group_selection = selection;
+  task.group_means = means;
+  task.group_covariances = covariances;
+  task.group_storage = &SS_MATRIX_FULL;
+  ASSERT_EQ(this->pooled(&task, SS_EST_GROUP_COVARIANCE, SS_METHOD_ONE_PASS, core_services()), SS_OK);
+  EXPECT_EQ(means[0], T(0.1));
+  EXPECT_EQ(covariances[0], 0);
+  EXPECT_NEAR(covariances[1], 4.205, 1e-5);
+}
+
 // Readings with a deviation of 0.05 whose sum has no digit left for that in a float.
 TEST(Covariance, OfSteadyFloatsDoesntDrift) {
   const i64 p = 1, n = 8000;
