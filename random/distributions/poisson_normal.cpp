@@ -61,7 +61,9 @@ int by_inversion(StreamState* stream, int n, i32* r, double mean) {
   const float exp_mean = float(polynomial<std::size(exp_terms)>(exp_terms, mean));
   const int status = _kivsRngUniform(KIV_METHOD_DEFAULT, stream, n, as_floats(r), 0, exp_mean);
   if (status < 0) return status;
-  for (int i = 0; i < n; ++i) r[i] = invert_small(mean, float_at(r + i));
+  // A uniform number may round to exp_mean, which for some means is a float above the sum of all terms.
+  const float largest = float(std::exp(mean));
+  for (int i = 0; i < n; ++i) r[i] = invert_small(mean, std::min(float_at(r + i), largest));
   return status;
 }
 

@@ -306,6 +306,7 @@ TEST_F(Integer, AreMadeOfSingleUniformNumbers) {
       {poisson(PoissonNormal, 0), 0.9, 0},
       {poisson(PoissonPtpe, 1), 0.7, 1},
       {poisson(PoissonNormal, 0.5), 0.7, 1},
+      {poisson(PoissonNormal, 0.0328), 1, 3},
   };
   for (const auto& [c, u, expected] : cases) {
     i32 r;
