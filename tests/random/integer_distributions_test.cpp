@@ -223,10 +223,10 @@ TEST_F(Integer, GiveTheSameNumbersWhateverTheStreamKeeps) {
   }
 }
 
-// Means next to each other have some of it in common, but not all.
+// Means next to each other have some of it in common, but not all. Even those that are the same float may not.
 TEST_F(Integer, KeepTheSetUpOfTheLastPoissonMean) {
   Stream stream(BRNG_MT19937, {9});
-  for (double mean : {50.2, 50.7, 100.2, 100.7}) {
+  for (double mean : {50.2, 50.7, 100., 100 - 1e-9, 100.2, 100.7}) {
     Stream bare(stream);
     __kivDeleteChunksById(bare.state, CHUNK_POISSON);
     i32 r[1000], expected[1000];
