@@ -11,10 +11,12 @@ extern "C" {
 // ---- Creating, copying and deleting
 
 // Creates a stream of the generator `id` from the n words `params`, whose meaning BrngId tells, and stores it in
-// *stream. Missing words have defaults; with n = 0, params may be null. A quasi-random generator that is asked for more
-// dimensions than it has direction numbers for, 40 of Sobol's or 318 of Niederreiter's, gives points of one. If the
-// generator refuses them, *stream is set all the same and must be deleted. Statuses: KIV_ERR_INVALID_BRNG, also for the
-// abstract generators, and KIV_ERR_BAD_ARGUMENT for a quasi-random polynomial of an unfit degree.
+// *stream. Missing words have defaults; with n = 0, params may be null. If the generator refuses them, *stream is set
+// all the same and must be deleted. Statuses: KIV_ERR_INVALID_BRNG, also for the abstract generators, and
+// KIV_ERR_BAD_ARGUMENT for a quasi-random polynomial of an unfit degree.
+//
+// More dimensions than a quasi-random generator has direction numbers for are no error: it gives points of one. Sobol's
+// has them for 40 dimensions, and Niederreiter's for 318.
 int __kivNewStreamEx(StreamState** stream, std::uint32_t id, int n, const std::uint32_t* params);
 
 // Create a stream of the caller's own numbers: raw words, or doubles or floats that are uniform from a to b. It reads

@@ -66,8 +66,9 @@ class OwnCallback {
   const ThreadSettings before_;
 
  public:
-  // The caller's settings, while a distribution has its own; else null. A distribution may draw from another one.
-  static constinit thread_local const ThreadSettings* callers [[gnu::tls_model("initial-exec")]];
+  // The caller's settings, while a distribution has its own; else null. If that draws from another distribution, they
+  // stay those of its caller.
+  static inline constinit thread_local const ThreadSettings* callers [[gnu::tls_model("initial-exec")]] = nullptr;
 
   explicit OwnCallback(PuxErrorCallBack callback)
       : before_{qor_pux_kernel_SetMode(PUX_ERRMODE_CALLBACK | PUX_FTZDAZ_DISABLE),

@@ -4,10 +4,11 @@
 
 namespace {
 
-// The error callback, which keeps results finite. At -1 and 1 the inverse error function gives what it gives next to
-// them: at 1 - 2^-24, or 1 - 2^-53. The logarithm of 0 becomes such a value too, and its number lies within 4
-// deviations. With that of the smallest subnormal it could lie at 38, and outweigh all others in a sum of lognormal
-// numbers.
+// The error callback, which keeps results finite. The kernels work in place, so that a1 holds their result. The inverse
+// error function's infinities become what it gives next to -1 and 1: at 1 - 2^-24, or 1 - 2^-53.
+//
+// The logarithm of 0 is an infinity too, and becomes -5.9 as a double. Its Gaussian number lies within sqrt(2 * 5.9) =
+// 3.4 deviations. With ln_zero it could lie at 38, and outweigh all others in a sum of lognormal numbers.
 template <class T> i32 finite_result(PuxErrorContext* report) {
   constexpr double largest_erfinv = sizeof(T) == 4 ? 0x1.ea8f96p+1 : 0x1.7744f8f74e94ap+2;
   if (report->code == PUX_STATUS_SINGULARITY || report->code == PUX_STATUS_DOMAIN)

@@ -26,7 +26,7 @@ void set_up(RatioTable<float, 32>& ratios, double mode, double mean) {
 // The numerical constants are the method's published ones.
 void set_up(PtpeHat& hat, double lambda) {
   const float mean = float(lambda), mode = float(i32(lambda));
-  // The table takes most of the time, and is the same for all means that make the same float.
+  // The table takes most of the time, and depends on these two alone.
   if (hat.key != mean || hat.mode != mode) set_up(hat.ratios, mode, mean);
   hat.key = mean;
   hat.mode = mode;

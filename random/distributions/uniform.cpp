@@ -2,8 +2,6 @@
 #include "random/distributions/frame.h"
 #include "random/streams/registry.h"
 
-constinit thread_local const ThreadSettings* OwnCallback::callers = nullptr;
-
 namespace {
 
 template <class T, class Generator> int generate(Generator* generator, StreamState* stream, int n, T* r, T a, T b) {

@@ -10,7 +10,7 @@ namespace pux {
 // The slots of a function's record. Bulk is what distributions take for their arrays: LA for floats, EP for doubles.
 enum Slot { LA, HA, EP, Bulk };
 
-// It takes less time to read the mode than to set it, and hardly ever is there anything to set.
+// Calls a kernel with flushing off. To read the mode takes less time than to set it, which is hardly ever needed.
 template <class Kernel, class... Arguments>
 void call(const PuxTTable<Kernel>& record, Slot slot, Arguments... arguments) {
   const u32 mode = qor_pux_kernel_GetMode();

@@ -64,7 +64,7 @@ class GuideTable {
 
 // Beyond a table's end, the distribution function grows until rounding stops it. Taken in order, all numbers need one
 // walk. Binomial and Poisson laws end it within 40 steps, and the hypergeometric one at once. The negative binomial law
-// can take some 40 / p, and therefore comes here only with p from 2^-20 on.
+// can take some 30 / p, and therefore comes here only with p from 2^-20 on.
 template <class Next>
 void invert_beyond(int count, int* places, const double* u, i32* r, const double* cdf, int size, const Next& next) {
   std::sort(places, places + count, [u](int i, int j) { return u[i] < u[j]; });
