@@ -28,3 +28,8 @@ add_source_options("${interleave_chains}"
 # begin.
 set(align_loops -falign-loops=32)
 add_source_options("${align_loops}" "integration/integrators")
+
+# Loops of these distributions can take a sixth longer, by the length of all the code before them. Where each function
+# begins a cache line and no loop is moved within it, they are fast, and other sources don't change that.
+set(align_functions -falign-functions=64 -falign-loops=1)
+add_source_options("${align_functions}" "distributions/(binomial|chi_square|poisson)")
