@@ -180,7 +180,7 @@ TEST(StreamImage, RefusesStatesThatEnginesCannotRun) {
   EXPECT_EQ(load(damaged).image(), mcg);
 }
 
-// A search in a damaged one might not end.
+// Distributions search their tables without bounds, so that a search in a damaged one might not end.
 TEST(StreamImage, BringsNoTablesOfDistributions) {
 #define DRAW(name, ...) [](StreamState* stream, i32* r) { return _kiviRng##name(0, stream, 100, r, __VA_ARGS__); }
   const struct {
