@@ -37,7 +37,7 @@ template <class T> class DefaultCubic {
   void build_inner(const Values<T>& y, T* c) const {
     for (i64 i = 1; i < last_; i += lanes) {
       const i64 n = last_ - i;
-      const V h = Lanes<T>::load(h_ + i), r = Lanes<T>::load(r_ + i);
+      const V h = load_next(h_ + i, n, T(1)), r = load_next(r_ + i, n, T(1));
       const V s0 = load_next(task_.ic + i - 1, n), s1 = load_next(task_.ic + i, n);
       const V y0 = load_values(y, i, n), m = (load_values(y, i + 1, n) - y0) * r;
       store_cubics(c + order * i, n, y0, fma(h, -s0 * third - s1 * sixth, m), s0 * T(0.5), (s1 - s0) * sixth * r);

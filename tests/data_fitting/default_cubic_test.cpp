@@ -1,4 +1,6 @@
 // The construction of cubic splines from given second derivatives.
+#include <cfenv>
+
 #include "spline_problem.h"
 
 namespace {
@@ -56,6 +58,17 @@ TYPED_TEST(DefaultCubic, MeetsItsConditionsInEveryForm) {
       }
     }
   }
+}
+
+// Whatever the memory that it borrows held before, a program that traps invalid operations goes on.
+TYPED_TEST(DefaultCubic, ComputesWithNothingButItsTask) {
+  using T = TypeParam;
+  const auto p = rough_problem<T>(9, 1, ZQ_BC_FREE_END, false);
+  // Leaves signalling NaNs in free blocks of many sizes.
+  for (std::size_t n = 1; n < 256; ++n) std::vector<T>(n, std::numeric_limits<T>::signaling_NaN());
+  std::feclearexcept(FE_ALL_EXCEPT);
+  fit(p, default_cubic, 32);
+  EXPECT_FALSE(std::fetestexcept(FE_INVALID));
 }
 
 TYPED_TEST(DefaultCubic, RefusesWhatItCannotBuild) {
