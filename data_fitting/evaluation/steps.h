@@ -28,11 +28,12 @@ struct StepRight {
   template <class T> static i64 breakpoint(const Grid<T>& grid, i64 cell, T site) {
     const T last = grid.last();
     if (cell <= 0 || cell >= grid.nx) return cell > 0 || site == last ? grid.nx - 1 : 0;
-    const T cell_end = cell == grid.nx - 1 ? last : std::min(grid.at(cell), last);
+    const T cell_end = grid.uniform ? std::min(grid.at(cell), last) : grid.x[cell];
     if (!(site >= cell_end)) [[likely]] {
       return cell - 1;
     }
     if (site == last) return grid.nx - 1;
+    if (cell == grid.nx - 1) return cell - 1;  // before the last breakpoint, which the steps of the grid can miss
     const bool falls_short =
         site == cell_end || (grid.uniform && UniformRule<T>(grid.x[0], last, 1 / grid.h, grid.nx)(site) == cell);
     return falls_short ? cell : cell - 1;
