@@ -86,8 +86,7 @@ inline constexpr std::int64_t ZQ_ORDER_CUBIC = 4;
 
 // Spline types. Which cubic is built depends on the construction that is called, not on the type.
 inline constexpr std::int64_t ZQ_TYPE_STANDARD = 0;  // of any order from 2 on
-inline constexpr std::int64_t ZQ_TYPE_SUBBOTIN =
-    1;  // a quadratic of nx pieces; they meet at knots between the breakpoints
+inline constexpr std::int64_t ZQ_TYPE_SUBBOTIN = 1;  // a quadratic whose nx pieces meet at knots between breakpoints
 inline constexpr std::int64_t ZQ_TYPE_CUBIC = 2;  // a cubic that needs no value when periodic; 4, 5 and 9 mean the same
 inline constexpr std::int64_t ZQ_TYPE_HERMITE = 3;     // a cubic from given first derivatives
 inline constexpr std::int64_t ZQ_TYPE_LOOKUP = 6;      // of order 0: y[i] at x[i], and nothing between
