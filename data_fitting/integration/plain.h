@@ -8,7 +8,6 @@ namespace integration {
 // Sums the pieces from a limit to a higher one in another piece.
 template <class T, PiecesOf<T> Pieces> T sum_pieces(const Pieces& pieces, Limit<T> from, Limit<T> to, Run run) {
   const T first = pieces.first(from.piece, from.at, run);
-  if (std::isnan(first)) return first;  // as all sums of a smooth spline through a NaN
   return pieces.add_last(pieces.add_whole(first, from.piece + 1, to.piece, run), to.piece, to.at);
 }
 
@@ -55,7 +54,9 @@ template <class T, PiecesOf<T> Pieces>
 
   constexpr T tolerable = 4;
   const bool keeps_digits = std::isfinite(sum) && largest <= tolerable * std::abs(sum);
-  const bool has_own_nan = std::isnan(sum) && std::isfinite(left_out);
+  // Every smooth spline through a NaN consists of NaNs, so the first piece often tells.
+  const auto starts_with_nan = [&] { return std::isnan(pieces.first(from.piece, from.at, Run::between)); };
+  const bool has_own_nan = std::isnan(sum) && (std::isfinite(left_out) || starts_with_nan());
   if (span.is_covered(from, to) || keeps_digits || has_own_nan) return sum;
   return sum_pieces(pieces, from, to, Run::between);
 }
