@@ -1,6 +1,7 @@
 // Sorts by the bits of the values. How depends on the length of an array:
 //
-//     up to 64 values         each is compared with all
+//     up to 3 values          by insertion
+//     up to 64                each is compared with all
 //     what fits into a cache  digit by digit, the least significant first
 //     longer                  quicksort's splits make parts of the length before
 #include <algorithm>
@@ -67,7 +68,7 @@ template <int bits, int width> class Digits {
 };
 
 // Wide digits take fewer passes, but their tables pay only for many values.
-constexpr i32 most_compared = 64, fewest_for_wide_digits = 4096;
+constexpr i32 most_inserted = 3, most_compared = 64, fewest_for_wide_digits = 4096;
 constexpr int narrow_digit = 8, wide_digit = 11;
 
 // Brings each value to the place that is the number of lesser ones, and equal ones behind each other.
@@ -107,12 +108,7 @@ template <class T, class Key> [[gnu::noinline]] void sort_runs(T* data, T* buffe
     T* first = at - 1;
     while (first > data && same_run(first[-1])) --first;
     T* const last = std::find_if_not(at, end, same_run);
-    constexpr i32 most_inserted = 16;
-    if (last - first <= most_inserted) {
-      std::sort(first, last, [=](T a, T b) { return key(a) < key(b); });
-    } else {
-      sort_cached(first, buffer, i32(last - first), key);
-    }
+    sort_cached(first, buffer, i32(last - first), key);
     at = last - 1;
   }
 }
@@ -146,7 +142,9 @@ template <int width, class T, class Key> [[gnu::noinline]] void sort_by_digits(T
 
 // Sorts what fits into a cache.
 template <class T, class Key> void sort_cached(T* data, T* buffer, i32 count, Key key) {
-  if (count <= most_compared) {
+  if (count <= most_inserted) {
+    std::sort(data, data + count, [=](T a, T b) { return key(a) < key(b); });
+  } else if (count <= most_compared) {
     sort_few(data, count, key);
   } else if (sizeof(T) == 2 || count < fewest_for_wide_digits) {
     sort_by_digits<narrow_digit>(data, buffer, count, key);
