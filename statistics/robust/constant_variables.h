@@ -26,17 +26,12 @@ template <class T> bool are_equal(const Observations<T>& x) {
   return variable == x.p;
 }
 
-// Finds the constant variables, and clears their means and covariances of rounding.
-template <class T> void find_constants(const Observations<T>& x, bool* constant, T* means, T* covariance) {
-  for (i64 i = 0; i < x.p; ++i) {
-    constant[i] = is_constant(x, i);
-    if (!constant[i]) continue;
-    means[i] = x(i, next_weighted(x, 0));
-    for (i64 k = 0; k < x.p; ++k) covariance[i * x.p + k] = covariance[k * x.p + i] = 0;
-  }
+// Tells of each variable whether it is constant.
+template <class T> void find_constants(const Observations<T>& x, bool* constant) {
+  for (i64 i = 0; i < x.p; ++i) constant[i] = is_constant(x, i);
 }
 
-// Replaces a cleared covariance by its inverse, which leaves the constant variables out.
+// Replaces a covariance by its inverse, which leaves the constant variables out.
 template <class T> i32 invert_covariance(i64 p, const bool* constant, T* covariance) {
   for (i64 i = 0; i < p; ++i) {
     if (constant[i]) covariance[i * (p + 1)] = 1;

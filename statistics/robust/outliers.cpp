@@ -99,9 +99,8 @@ template <class T> class Bacon {
   // The mean and covariance of the observations under these weights.
   i32 estimate(const T* weights) {
     const Observations<T> x = x_.with_weights(weights);
-    const i32 status = find_covariance<T>(x, SS_METHOD_ONE_PASS, centre_, matrix_, nullptr, services_);
-    if (status == SS_OK) find_constants(x, is_constant_, centre_, matrix_);
-    return status;
+    find_constants(x, is_constant_);
+    return find_covariance<T>(x, SS_METHOD_ONE_PASS, centre_, matrix_, nullptr, services_);
   }
 
   // Of all observations, by the mean and covariance estimated last.

@@ -64,12 +64,12 @@ template <class T> class Tbs {
   i32 estimate(T factor) {
     T weight[2];
     const Observations<T> weighted = x_.with_weights(weights_);
+    find_constants(weighted, is_constant_);
     if (const i32 status = find_covariance(weighted, SS_METHOD_FAST, mean_, covariance_, weight, services_)) {
       return status;
     }
     factor *= weight[0] - weight[1] / weight[0];
     for (i64 i = 0; i < p_ * p_; ++i) covariance_[i] *= factor;
-    find_constants(weighted, is_constant_, mean_, covariance_);
     return SS_OK;
   }
 
