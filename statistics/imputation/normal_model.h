@@ -149,13 +149,10 @@ template <class T> class NormalModel {
     return SS_OK;
   }
 
-  // The variance of a constant shrinks with every step of EM. As long as there is one, it must have an inverse.
+  // A constant's variance is 0, or shrinks towards it with every step of EM. It must have an inverse.
   void keep_variances() {
-    constexpr T least = 0x1p20 * std::numeric_limits<T>::min();
-    for (i64 i = 1; i < size_; ++i) {
-      T& variance = parameters_(i, i);
-      if (variance > 0) variance = std::max(variance, least);
-    }
+    constexpr T least = 0x1p8 * std::numeric_limits<T>::min();
+    for (i64 i = 1; i < size_; ++i) parameters_(i, i) = std::max(parameters_(i, i), least);
   }
 
   // Whether every mean and covariance has changed by less than the accuracy since `previous_`. For the small numbers of
@@ -219,6 +216,7 @@ template <class T> class NormalModel {
     const T share = 1 / T(data_.observation_count());
     for_lower_triangle(size_, [=, this](i64 i, i64 j) { parameters_(i, j) = T(products_(i, j)) * share; });
     _vSSSweepOperator(parameters_, 0);
+    keep_variances();
   }
 
   // The EM algorithm: E-steps and M-steps in turns, until little changes.
@@ -227,7 +225,6 @@ template <class T> class NormalModel {
       std::copy_n(parameters_.data, elements_, previous_.data);
       impute(nullptr);
       fit();
-      keep_variances();
     } while (!has_settled(accuracy) && --iterations > 0);
   }
 };

@@ -267,17 +267,22 @@ TYPED_TEST(Imputation, SuitsNumbersOfAnySize) {
   for (double unit : {1e-12, 1e-5, 1e-4, 1e12}) EXPECT_NEAR(miss(unit), expected, 0.1 * expected) << unit;
 }
 
-// Their variance shrinks with every step of the EM algorithm.
+// A constant has no variance if it is complete. Otherwise that shrinks with every step of the EM algorithm.
 TYPED_TEST(Imputation, ConstantsStayWhatTheyAre) {
   using T = TypeParam;
   std::vector<double> table = correlated(2, 100);
   for (std::size_t k = 1; k < table.size(); k += 2) table[k] = 273.15;
-  Problem<T> problem(
-      2, table, [](i64 i, i64 j) { return j % 10 == i; }, 1, 5);
-  problem.params[0] = 1000;
-  problem.params[2] = std::numeric_limits<T>::min();
-  ASSERT_EQ(problem.run(), SS_OK);
-  for (std::size_t k = 1; k < problem.simulated.size(); k += 2) EXPECT_NEAR(problem.simulated[k], 273.15, 1e-4);
+  for (i64 incomplete : {1, 2}) {
+    Problem<T> problem(
+        2, table, [=](i64 i, i64 j) { return j % 10 == i && i < incomplete; }, 1, 5);
+    problem.params[0] = 1000;
+    problem.params[2] = std::numeric_limits<T>::min();
+    ASSERT_EQ(problem.run(), SS_OK);
+    for (i64 k = 0; k < 5; ++k) EXPECT_NEAR(problem.estimate(k)[1], 273.15, 1e-4);
+    for (std::size_t k = 1; incomplete == 2 && k < problem.simulated.size(); k += 2) {
+      EXPECT_NEAR(problem.simulated[k], 273.15, 1e-4);
+    }
+  }
 }
 
 // Two values, so that roundings don't cancel. The prior stops the call after its first estimate, as above.
