@@ -24,7 +24,7 @@ template <class T> class Selection {
   Selection(Series<const T> x, i64 n, T* room, T* buffer)
       : x_(x),
         n_(n),
-        sample_step_(std::max<i64>(64, n / longest_sorted_part + 1)),
+        sample_step_(std::max<i64>(64, n / longest_whole_sort + 1)),
         sample_size_(n / sample_step_),
         sample_(buffer),
         near_(room) {

@@ -28,7 +28,7 @@ template <class T> Series<T> series(const SSTask& task, T* array, SSIntegers sto
 // copy of them, and a buffer to sort.
 template <class T, class Body> i32 for_each_variable(const SSTask& task, const SSServices* services, const Body& body) {
   const i64 p = variable_count(task), n = observation_count(task);
-  const i64 room = n + std::min(n, longest_sorted_part);
+  const i64 room = n + std::min(n, longest_whole_sort);
   const Threads threads = threads_with_room(services, p, room * sizeof(T));
   i64* variables;
   T* rooms;

@@ -2,8 +2,8 @@
 //
 //     up to 3 values          by insertion
 //     up to 64                each is compared with all
-//     what fits into a cache  digit by digit, the least significant first
-//     longer                  quicksort's splits make parts of the length before
+//     up to a million or so   digit by digit, the least significant first
+//     more                    quicksort's splits make parts that fit into a cache
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -97,7 +97,7 @@ template <class T, class Key> void sort_few(T* data, int count, Key key) {
   for (int k = 0; k < count; ++k) data[lesser[k] + equal[lesser[k]]++] = values[k];
 }
 
-template <class T, class Key> void sort_cached(T* data, T* buffer, i32 count, Key key);
+template <class T, class Key> void sort_whole(T* data, T* buffer, i32 count, Key key);
 
 // Brings values in order that are so already by their keys' bits from `low` on.
 template <class T, class Key> [[gnu::noinline]] void sort_runs(T* data, T* buffer, i32 count, int low, Key key) {
@@ -108,7 +108,7 @@ template <class T, class Key> [[gnu::noinline]] void sort_runs(T* data, T* buffe
     T* first = at - 1;
     while (first > data && same_run(first[-1])) --first;
     T* const last = std::find_if_not(at, end, same_run);
-    sort_cached(first, buffer, i32(last - first), key);
+    sort_whole(first, buffer, i32(last - first), key);
     at = last - 1;
   }
 }
@@ -140,8 +140,8 @@ template <int width, class T, class Key> [[gnu::noinline]] void sort_by_digits(T
   if (low > 0) sort_runs(data, buffer, count, low, key);
 }
 
-// Sorts what fits into a cache.
-template <class T, class Key> void sort_cached(T* data, T* buffer, i32 count, Key key) {
+// Sorts an array without parting it.
+template <class T, class Key> void sort_whole(T* data, T* buffer, i32 count, Key key) {
   if (count <= most_inserted) {
     std::sort(data, data + count, [=](T a, T b) { return key(a) < key(b); });
   } else if (count <= most_compared) {
@@ -169,8 +169,9 @@ template <class T, class Key> T near_median(const T* data, i64 count, Key key) {
 // Parts a long array until its parts fit into a cache, and sorts these. Should the medians be far off time after time,
 // the rest is left to a sort that is slower, but never much.
 template <class T, class Key> void sort_parts(T* data, T* buffer, i64 count, Key key) {
+  constexpr i64 longest_part = 1 << 17;
   int splits_left = 2 * std::bit_width(u64(count));
-  while (count > longest_sorted_part) {
+  while (count > longest_part) {
     if (splits_left-- == 0) return std::sort(data, data + count, [=](T a, T b) { return key(a) < key(b); });
     const Unsigned<T> pivot = key(near_median(data, count, key));
     const i64 others = split(data, count, [=](auto bits) { return Key::of_bits(bits) > pivot; });
@@ -186,7 +187,16 @@ template <class T, class Key> void sort_parts(T* data, T* buffer, i64 count, Key
       count = others;
     }
   }
-  sort_cached(data, buffer, i32(count), key);
+  sort_whole(data, buffer, i32(count), key);
+}
+
+// Sorts any number of values. Only of long arrays the splits cost less than they save.
+template <class T, class Key> void sort_any(T* data, T* buffer, i64 count, Key key) {
+  if (count <= longest_whole_sort) {
+    sort_whole(data, buffer, i32(count), key);
+  } else {
+    sort_parts(data, buffer, count, key);
+  }
 }
 
 // Bytes with equal keys are equal: it is enough to count them.
@@ -203,9 +213,9 @@ template <bool descending, class T> i32 sort(T* data, T* buffer, i32 count) {
   if constexpr (sizeof(T) == 1) {
     sort_bytes(data, count, key);
   } else if constexpr (sizeof(T) == 2) {
-    sort_cached(data, buffer, count, key);
+    sort_whole(data, buffer, count, key);
   } else {
-    sort_parts(data, buffer, count, key);
+    sort_any(data, buffer, count, key);
   }
   return YIB_OK;
 }
@@ -238,7 +248,7 @@ template <bool descending, class T> i32 sort_indices(const T* keys, i32 stride, 
 
 }  // namespace
 
-template <class T> void sort_values(T* values, T* buffer, i64 n) { sort_parts(values, buffer, n, Key<T, false>()); }
+template <class T> void sort_values(T* values, T* buffer, i64 n) { sort_any(values, buffer, n, Key<T, false>()); }
 template void sort_values(float*, float*, i64);
 template void sort_values(double*, double*, i64);
 

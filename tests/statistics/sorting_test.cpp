@@ -40,7 +40,7 @@ template <class T> bool same_bits(const std::vector<T>& a, const std::vector<T>&
 }
 
 template <class T> void sorts(i32 sort(T*, T*, i32), bool order(T, T)) {
-  for (i32 n : {1, 2, 21, 64, 129, 5000, 300'000}) {
+  for (i32 n : {1, 2, 21, 64, 129, 5000, 1'100'000}) {
     for (Kind kind : {any, close, few}) {
       std::vector<T> values = random_values<T>(n, kind), expected = values, buffer(n, T(9)), untouched = buffer;
       std::sort(expected.begin(), expected.end(), order);
