@@ -79,6 +79,21 @@ template <class T> void find_euclidean_distances(const Observations<T>& x, const
   });
 }
 
+// How near the members of the next subset must lie: below (c_hr + c_np) chi, where chi^2 is the chi-square quantile at
+// 1 - alpha, and for a subset of size r, with h = (n + p + 1) / 2:
+//   c_hr = max(0, (h - r) / (h + r)),  c_np = 1 + (p + 1) / (n - p) + 2 / (n - 1 - 3 p)
+template <class T> class Limit {
+  const T h_, c_np_, chi_;
+
+ public:
+  Limit(T p, T n, T alpha)
+      : h_(std::fma(T(0.5), n + p, T(0.5))),
+        c_np_(((p + 1) / (n - p) + 1) + 2 / std::fma(p, T(-3), n - 1)),
+        chi_(T(std::sqrt(double(T(__kivdChi2ICDF(double(p), 1 - double(alpha))))))) {}
+
+  T of_subset(T r) const { return (std::max((h_ - r) / (h_ + r), T(0)) + c_np_) * chi_; }
+};
+
 template <class T> class Bacon {
   const Observations<T> x_;
   const Parameters<T> parameters_;
@@ -87,6 +102,9 @@ template <class T> class Bacon {
 
   const i64 n_ = x_.weights ? x_.n - std::count(x_.weights, x_.weights + x_.n, T(0)) : x_.n;  // those that count
   const i64 first_size_ = std::min(first_size_factor * x_.p, n_);
+  // If fewer than 5 p observations have weight, the sizes make up for the others.
+  const i64 lacking_ = first_size_factor * x_.p - first_size_;
+  const Limit<T> limit_{T(x_.p), T(n_ + lacking_), parameters_.alpha};
   const Threads threads_ = distance_threads(x_, services_);
   T *rooms_, *distances_, *centre_, *matrix_;
   bool *is_constant_, *has_varied_;  // each variable, among the members: now, and in the search so far
@@ -178,18 +196,6 @@ template <class T> class Bacon {
   i32 search(i64 first_size) {
     if (const i32 status = choose_first(first_size)) return status;
     std::fill_n(has_varied_, x_.p, false);
-
-    // A member's distance is below (c_hr + c_np) chi, where chi^2 is the chi-square quantile at 1 - alpha, and for a
-    // subset of size r, with h = (n + p + 1) / 2:
-    //   c_hr = max(0, (h - r) / (h + r)),  c_np = 1 + (p + 1) / (n - p) + 2 / (n - 1 - 3 p)
-    // Where fewer than 5 p observations have weight, the formulas and the last test make up for the others.
-    const i64 lacking = first_size_factor * x_.p - first_size_;
-    const T p = T(x_.p), n = T(n_ + lacking);
-    const T quantile = T(__kivdChi2ICDF(double(p), 1 - double(parameters_.alpha)));
-    const T chi = T(std::sqrt(double(quantile)));
-    const T h = std::fma(T(0.5), n + p, T(0.5));
-    const T c_np = ((p + 1) / (n - p) + 1) + 2 / std::fma(p, T(-3), n - 1);
-
     for (int iteration = 0; iteration < most_iterations; ++iteration) {
       if (const i32 status = estimate(weights_)) return status;
       if (const i32 status = find_mahalanobis_distances()) return status;
@@ -199,11 +205,11 @@ template <class T> class Bacon {
         if (is_constant_[i] && has_varied_[i]) put_others_beyond(x_, i, centre_[i], distances_);
         has_varied_[i] |= !is_constant_[i];
       }
-      const T r = T(size_), c_hr = std::max((h - r) / (h + r), T(0)), limit = (c_hr + c_np) * chi;
+      const T r = T(size_), limit = limit_.of_subset(r);
       choose([=](Register<T> distance) { return distance < limit; });
       if (size_ == 0 || size_ >= n_ || !(std::abs(T(size_) - r) / r >= parameters_.least_change)) break;
     }
-    return size_ + lacking > least_size_factor * x_.p ? SS_OK : SS_ERR_TOO_FEW_INLIERS;
+    return size_ + lacking_ > least_size_factor * x_.p ? SS_OK : SS_ERR_TOO_FEW_INLIERS;
   }
 
  public:
@@ -224,10 +230,12 @@ template <class T> class Bacon {
     if (n_ <= x_.p) return SS_ERR_TOO_FEW_INLIERS;
     if (are_equal(x_)) return SS_ERR_COVARIANCE_RANK;
     const i64 majority = (n_ + x_.p + 1) / 2;
-    for (i64 first_size = first_size_;; first_size = std::min(2 * std::max(first_size, size_), majority)) {
+    i64 first_size = first_size_;
+    for (;;) {
       const i32 status = search(first_size);
       const bool holds_majority = status == SS_OK && 2 * size_ > n_;
       if (holds_majority || first_size >= majority || status == SS_ERR_NO_MEMORY) return status;
+      first_size = std::min(2 * std::max(first_size, size_), majority);
     }
   }
 };
