@@ -36,7 +36,26 @@ template <class T> double rounding_error(double total, i64 n) {
   return total * std::min(double(n) * std::numeric_limits<T>::epsilon(), part_of_weight / double(n));
 }
 
-// The value at which the sum of the weights reaches `order` of their total, or one between two values.
+// The nearest value with weight before value k, or with a step of 1 behind it; the outermost if none has any.
+template <class T> T neighbour(std::span<const WeightedValue<T>> v, i64 k, i64 step) {
+  const i64 end = step < 0 ? 0 : std::ssize(v) - 1;
+  do {
+    k += step;
+  } while (k != end && !(v[k].weight > 0));
+  return v[k].value;
+}
+
+template <class T> T middle(T a, T b) {
+  const T sum = a + b;
+  return std::isinf(sum) ? interpolate(a, b, T(0.5)) : sum * T(0.5);
+}
+
+// The value at which the sum of the weights reaches `order` of their total, or one between two values. Of 1, 2, 3 and 4
+// with weights of 1:
+//
+//     order    0   0.25  0.4375  0.5   1
+//     target   0   1     1.75    2     4
+//     result   1   1.5   1.75    2.5   4
 template <class T, class S> T weighted_quantile(std::span<const WeightedValue<T>> v, WeightSum<S> total, T order) {
   const i64 n = std::ssize(v), weighted = std::count_if(v.begin(), v.end(), [](auto item) { return item.counts(); });
   const i64 counted = weighted > 0 ? weighted : n;
@@ -48,22 +67,14 @@ template <class T, class S> T weighted_quantile(std::span<const WeightedValue<T>
   while (!(sum.exact >= target - error) && k + 1 < n) sum += v[++k].weight;
 
   // The target is the end of value k's weight.
-  if (!(sum.exact > target + error)) {
-    if (odd || k == n - 1) return v[k].value;
-    i64 next = k + 1;
-    while (next < n - 1 && !(v[next].weight > 0)) ++next;
-    const T twice = v[k].value + v[next].value;
-    return std::isinf(twice) ? interpolate(v[k].value, v[next].value, T(0.5)) : twice * T(0.5);
-  }
+  if (!(sum.exact > target + error)) return odd || k == n - 1 ? v[k].value : middle(v[k].value, neighbour(v, k, 1));
 
   // It lies within that weight: of an odd number in its middle, if those before and behind balance.
   const T weight = v[k].weight;
   const S before = sum.rounded - weight;
   const double balance = (total.exact - weight) * order;
   if (!(before > 0) || (odd && std::abs(sum.exact - weight - balance) <= error)) return v[k].value;
-  i64 previous = k - 1;
-  while (previous > 0 && !(v[previous].weight > 0)) --previous;
-  const T low = v[previous].value, within = std::clamp(T(total.rounded * order - before), T(0), weight);
+  const T low = neighbour(v, k, -1), within = std::clamp(T(total.rounded * order - before), T(0), weight);
   const T product = (v[k].value - low) * within;
   return std::isnormal(product) ? product / weight + low : interpolate(low, v[k].value, within / weight);
 }
