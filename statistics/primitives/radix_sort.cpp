@@ -71,7 +71,8 @@ template <int bits, int width> class Digits {
 constexpr i32 most_inserted = 3, most_compared = 64, fewest_for_wide_digits = 4096;
 constexpr int narrow_digit = 8, wide_digit = 11;
 
-// Brings each value to the place that is the number of lesser ones, and equal ones behind each other.
+// Brings each value to the place that is the number of lesser ones, and equal ones behind each other. In 5 3 5 there
+// are 1, 0 and 1 lesser ones, so that the values go to places 1, 0 and 2.
 template <class T, class Key> void sort_few(T* data, int count, Key key) {
   using Compared = std::conditional_t<sizeof(T) == 8, i64, i32>;
   using Lanes = MaskOf<BitLanes<T>>;  // signed, as registers compare best
@@ -113,8 +114,8 @@ template <class T, class Key> [[gnu::noinline]] void sort_runs(T* data, T* buffe
   }
 }
 
-// The number of the lowest bit to sort by at first, `most` or less. From there on the keys have two digits that aren't
-// the same in all, in which few agree.
+// The number of the lowest bit to sort by at first, `most` or less. Few keys agree in two whole digits, which begin at
+// the highest bit that isn't the same in all.
 template <int width, int most, class T> int lowest_bit(const T* data, i32 count) {
   constexpr int enough = most + 2 * width;
   auto bits = [=](i32 k) { return std::bit_cast<Unsigned<T>>(data[k]); };
