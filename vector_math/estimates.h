@@ -1,6 +1,9 @@
 // The processor's estimates of 1/x and 1/sqrt(x). Their relative error is at most 1.5/2^12, but their bits differ from
 // one processor to another, and so may the last bits of results that start from them. They take subnormal numbers for 0
 // and raise no flag.
+//
+// Largest errors were measured with the estimates of two makers. Those that comments name are the larger ones, and an
+// argument may reach its error with one maker's estimates only.
 #pragma once
 #include "vector_math/lanes.h"
 

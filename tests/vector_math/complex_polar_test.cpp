@@ -41,8 +41,8 @@ template <class C> void verify_moduli(std::string name, Bounds bounds) {
 }
 
 TEST(ComplexPolar, Abs) {
-  verify_moduli<PuxComplex8>("cAbs", {.la = 1.2, .ha = 0.64, .ep = 2.6e-4});
-  verify_moduli<PuxComplex16>("zAbs", {.la = 1.2, .ha = 0.87, .ep = 4.4e-11});
+  verify_moduli<PuxComplex8>("cAbs", {.la = 1.3, .ha = 0.66, .ep = 3.3e-4});
+  verify_moduli<PuxComplex16>("zAbs", {.la = 1.4, .ha = 0.87, .ep = 8.7e-11});
 }
 
 // Large doubles also pass through the method for small ones, whose polynomials then overflow.

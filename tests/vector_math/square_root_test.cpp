@@ -24,7 +24,7 @@ TEST(SquareRoot, Sqrt) {
   verify<float>({.name = "sSqrt",
                  .reference = reference,
                  .ranges = floats,
-                 .bounds = {.la = 2.1, .ha = 0.5, .ep = 2.6e-4},
+                 .bounds = {.la = 2.4, .ha = 0.5, .ep = 3.3e-4},
                  .listed =
                      {
                          {{0}, {0}},
@@ -66,7 +66,7 @@ TEST(SquareRoot, InvSqrt) {
   verify<float>({.name = "sInvSqrt",
                  .reference = reference,
                  .ranges = floats,
-                 .bounds = {.la = 2.4, .ha = 0.51, .ep = 2.1e-7},
+                 .bounds = {.la = 3.8, .ha = 0.51, .ep = 2.7e-7},
                  .listed =
                      {
                          {{0}, {INFINITY}, PUX_STATUS_SINGULARITY},
@@ -107,7 +107,7 @@ TEST(SquareRoot, Pow3o2) {
   verify<float>({.name = "sPow3o2",
                  .reference = reference,
                  .ranges = {{{{0, 4.8e25}}}, {{{0.25, 4}}}},
-                 .bounds = {.la = 2.8, .ha = 0.76, .ep = 2.6e-4},
+                 .bounds = {.la = 3.3, .ha = 0.76, .ep = 3.3e-4},
                  .listed =
                      {
                          {{-0.0f}, {0}},
@@ -131,7 +131,7 @@ TEST(SquareRoot, Pow3o2) {
   verify<double>({.name = "dPow3o2",
                   .reference = reference,
                   .ranges = {{{{0, 3.18e205}}}, {{{0.25, 4}}}},
-                  .bounds = {.la = 2.3, .ha = 0.76, .ep = 4.4e-11},
+                  .bounds = {.la = 2.3, .ha = 0.76, .ep = 8.7e-11},
                   .listed =
                       {
                           {{-0.0}, {0}},
@@ -182,13 +182,13 @@ TEST(SquareRoot, Hypot) {
   verify<float, 2>({.name = "sHypot",
                     .reference = reference,
                     .ranges = {{{{-2e38, 2e38}, {-2e38, 2e38}}}, {{{-4, 4}, {-4, 4}}}},
-                    .bounds = {.la = 1.2, .ha = 0.64, .ep = 2.6e-4},
+                    .bounds = {.la = 1.3, .ha = 0.66, .ep = 3.3e-4},
                     .listed = hypotenuses<float>({}),
                     .unfitting_flags = flags_of_squares<float>});
   verify<double, 2>({.name = "dHypot",
                      .reference = reference,
                      .ranges = {{{{-1e308, 1e308}, {-1e308, 1e308}}}, {{{-4, 4}, {-4, 4}}}},
-                     .bounds = {.la = 1.2, .ha = 0.93, .ep = 4.4e-11},
+                     .bounds = {.la = 1.4, .ha = 0.93, .ep = 8.7e-11},
                      .listed = hypotenuses<double>({{{1e308, 1e308}, {1.4142135623730951e308}}}),
                      .unfitting_flags = flags_of_squares<double>});
 }

@@ -89,7 +89,7 @@ template <int head_bits, int binades, class V> Pair<V> sum_of_squares(V a, V b) 
   return {fma(y_head, y_head, x_head * x_head), fma(y_rest, y_head, fma(y_rest, y, (x + x_head) * x_rest))};
 }
 
-// Largest error found: 0.64 ulp.
+// Largest error found: 0.66 ulp at (0x1.1fa582p-2, 0x1.43dfbp-6).
 struct SHypotHA : Hypot<float> {
   I8 lanes(F8 a, F8 b, F8& y) const {
     auto [head, rest] = sum_of_squares<5, 4>(a, b);
@@ -116,7 +116,7 @@ struct SHypotLA : Hypot<float> {
 };
 
 // The bare estimate, for every normal sum that isn't spoilt by flushing.
-// Largest relative error found: 2.6e-4 at (-0x1.29e91p-59, 0x1.906658p-10).
+// Largest relative error found: 3.3e-4 at (-0x1.6beda2p-2, 0x1.c5bbc2p-6).
 struct SHypotEP : Hypot<float> {
   static constexpr int harmless_binades = 8;  // the square of an a so far below b may be lost
   static constexpr float least_safe_sum = FLT_MIN * (1 << 2 * harmless_binades);
@@ -166,10 +166,10 @@ template <double... coefficients> struct DHypotOfRoundedSum : Hypot<double> {
     return rare;
   }
 };
-// Largest error found: 1.17 ulp at (-0x1.6cc91b518977ep+1, -0x1.c30ccfd38b73p-2).
+// Largest error found: 1.39 ulp at (-0x1.6d08100adac4p-3, 0x1.78ef617561353p-25).
 using DHypotLA = DHypotOfRoundedSum<35. / 128, -5. / 16, 3. / 8, -1. / 2>;
 
-// Largest relative error found: 4.3e-11 at (-0x1.5dda50d33705fp-42, 0x1.c6bc2e23f4c78p-1).
+// Largest relative error found: 8.7e-11 at (0x1.6d08100ad986p-4, 0x1.8154c6e56a5b4p-27).
 using DHypotEP = DHypotOfRoundedSum<3. / 8, -1. / 2>;
 
 }  // namespace square_root

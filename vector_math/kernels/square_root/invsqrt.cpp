@@ -53,7 +53,7 @@ struct FloatHA : InvSqrt<float> {
 };
 
 // Newton's step r (3 - x r^2)/2. It serves enhanced performance as well.
-// Largest error found: 2.39 ulp at 0x1.0e500ep+0.
+// Largest error found: 3.79 ulp at 0x1.058034p-108.
 struct FloatLA : InvSqrt<float> {
   I8 lanes(F8 x, F8& y) const {
     F8 r = estimated_inverse_root(x);

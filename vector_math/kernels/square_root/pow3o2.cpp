@@ -71,7 +71,7 @@ template <class T> struct HA : Pow3o2<T> {
   }
 };
 
-// Largest errors found: 2.77 ulp at 0x1.391f74p-1 in float, 2.3 in double.
+// Largest errors found: 3.22 ulp at 0x1.35007ap-43 in float, 2.3 in double.
 template <class T> struct LA : Pow3o2<T> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     y = x * goldschmidt_step(goldschmidt_start(x)).g;
@@ -79,7 +79,7 @@ template <class T> struct LA : Pow3o2<T> {
   }
 };
 
-// Largest relative errors found: 2.6e-4 at 0x1.391ffep-1 in float, 4.3e-11 at 0x1.391ffffffbb18p+1 in double.
+// Largest relative errors found: 3.3e-4 at 0x1.043ffep-43 in float, 8.7e-11 at 0x1.043ffffffcd1ep+665 in double.
 template <class T> struct EP : Pow3o2<T> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     y = x * goldschmidt_start(x).g;

@@ -27,7 +27,7 @@ struct FloatHA : Sqrt<float> {
   }
 };
 
-// Largest error found: 2.08 ulp at 0x1.df2ff8p+17.
+// Largest error found: 2.37 ulp at 0x1.050064p-43.
 struct FloatLA : Sqrt<float> {
   static constexpr float least = 0x1p-102f;  // below, Newton's residual could be flushed
 
@@ -39,7 +39,7 @@ struct FloatLA : Sqrt<float> {
   }
 };
 
-// Largest relative error found: 2.6e-4 at 0x1.51effep-1.
+// Largest relative error found: 3.3e-4 at 0x1.043ffep-107.
 struct FloatEP : Sqrt<float> {
   I8 lanes(F8 x, F8& y) const {
     I8 rare = not_between(x, FLT_MIN, FLT_MAX);
