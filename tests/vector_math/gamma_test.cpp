@@ -70,7 +70,7 @@ TEST(LGamma, Double) {
   verify<double>({.name = "dLGamma",
                   .reference = log_gamma,
                   .ranges = {{{0, 20}}, {{0, 1e300}}, {{-3, 0}}, {{-15, -2}}, {{-1e6, 0}}},
-                  .bounds = {.la = 0.87, .ha = 0.87, .ep = 1.5e-16},
+                  .bounds = {.la = 0.94, .ha = 0.94, .ep = 1.5e-16},
                   .listed =
                       {
                           {{1}, {0}},
@@ -81,6 +81,7 @@ TEST(LGamma, Double) {
                           {{-0x1p-1074}, {0x1.74385446d71c3p+9}},
                           {{-0x1.3a7fc9600f86cp+1}, {0x1.0323b6d1fe86dp-54}},  // next to the first zero and the last
                           {{-0x1.e0000000001afp+3}, {-0x1.321616b004692p-10}},
+                          {{-0x1.0000148e92f13p+3}, {0x1.db460cbc2b2fbp-1}},  // cancels, as only the sums' rests tell
                           {{-0x1.fffffffffffffp+51}, {-0x1.185966f2b4f12p+57}},
                           {{0x1.754d9278b51a7p+1014}, {0x1.fffffffffffffp+1023}},
                           {{0x1.754d9278b51a8p+1014}, {INFINITY}, overflow},

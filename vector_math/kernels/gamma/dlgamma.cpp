@@ -54,7 +54,7 @@ Pair<D4> log_gamma(D4 x) {
   return {head, rest};
 }
 
-// Largest error found: 0.87 ulp at -0x1.3ba02148d9d7ap+1.
+// Largest error found: 0.93 ulp at -0x1.5ffffffe0d1d4p+3.
 struct LGamma : Unary<double> {
   static constexpr char name[] = "vdLGamma";
   using Environment = MixedEnvironment;
@@ -83,7 +83,7 @@ struct LGamma : Unary<double> {
     auto [sum, sum_rest] = two_sum(head, log);
     y = -(sum + (sum_rest + (rest + (log_rest + factor_rest / factor))));
 
-    auto cancelled = abs(sum) < max(abs(head) / 8, all(1.0 / 16));  // more than three bits are lost
+    auto cancelled = abs(y) < max(abs(head + rest) / 8, all(1.0 / 16));  // more than three bits are lost
     return rare | cancelled;
   }
 
