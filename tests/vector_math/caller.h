@@ -40,6 +40,15 @@ template <class T, int Args, int Results, class R> class Caller {
 
   bool found() const { return dense_ && strided_; }
 
+  // Whether the kernels for this accuracy also serve one that comes before it.
+  bool repeats(Accuracy accuracy) const {
+    for (void* record : {dense_, strided_}) {
+      auto& kernels = static_cast<PuxTTable<void()>*>(record)->kernel;
+      if (std::find(kernels, kernels + accuracy, kernels[accuracy]) == kernels + accuracy) return false;
+    }
+    return true;
+  }
+
   // Nothing beside the results may be written. With a result step of 0, each is what the one place holds at the end.
   Outcome operator()(std::span<const Point> x, const Call& call) {
     const int n = int(x.size());

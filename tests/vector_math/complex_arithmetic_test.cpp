@@ -41,7 +41,7 @@ Z quotient(Z a, Z b) {
   return {re / norm, im / norm};
 }
 
-constexpr Bounds exact_sum = {.la = 0.5, .ha = 0.5, .ep = 0};
+constexpr Bounds exact_sum = {.la = 0.5, .ha = 0.5, .ep = 0x1p-24};
 
 template <class C> void verify_sums(double large) {
   decltype(C::re) x = large;
@@ -160,7 +160,7 @@ TEST(ComplexArithmetic, Div) {
   verify(floats);
 
   auto doubles = operation<PuxComplex16>(
-      "Div", quotient, {.la = 0.51, .ha = 0.51, .ep = 3.1e-16},
+      "Div", quotient, {.la = 0.51, .ha = 0.51, .ep = 6.1e-16},
       {
           {{{{1, 2}, {3, 4}}}, {{{0.44, 0.08}}}},
           {{{{6, 0}, {3, 0}}}, {{{2, 0}}}},

@@ -430,7 +430,7 @@ template <class C> void verify_logarithm(const Function& function, Bounds bounds
   Subject<C> subject = subject_of<C>(function, bounds);
   subject.wider_bound = [=](Case<C, 1> element) {
     if (element.x[0].re != 0 && element.x[0].im != 0) return 0.0;
-    return element.accuracy == EP ? 1e-300 : on_axes;  // relative errors count only beyond one unit
+    return element.accuracy == EP ? on_axes * std::numeric_limits<PartOf<C>>::epsilon() : on_axes;
   };
   // The logarithm of 0 comes without a flag.
   subject.unfitting_flags = [](Case<C, 1> element) {

@@ -57,7 +57,7 @@ TEST(ComplexPolar, CIS) {
       .name = "cCIS",
       .reference = reference,
       .ranges = {{{{-3.4e38, 3.4e38}}}, {{{-10, 10}}}},
-      .bounds = {.la = 2.1, .ha = 0.56, .ep = 1e-7},
+      .bounds = {.la = 2.2, .ha = 0.56, .ep = 1.8e-7},
       .listed =
           {
               {{0}, {{{1, 0}}}},

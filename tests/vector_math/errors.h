@@ -35,9 +35,11 @@ template <class T> class Due {
     return double(std::abs((value - head_) - rest_) / unit_);
   }
 
-  // Where the result is subnormal, rounding alone can cost more than any bound: one unit isn't counted.
+  // Where the result is subnormal, rounding alone can cost more than any bound: there one unit isn't counted.
   double relative(T got) const {
     double units = ulps(got);
-    return units <= 1 ? 0 : std::isinf(units) ? units : double((units - 1) * unit_ / size_);
+    if (units == 0 || std::isinf(units)) return units;
+    double forgiven = size_ < Limits::min() ? 1 : 0;
+    return double(std::max(units - forgiven, 0.0) * unit_ / size_);
   }
 };

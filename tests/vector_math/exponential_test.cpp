@@ -146,7 +146,7 @@ TEST(Exp2, Float) {
 TEST(Exp2, Double) {
   verify<double>({.name = "dExp2",
                   .reference = power2,
-                  .ranges = {{{-1022, 1024}}, {{-1, 1}}},
+                  .ranges = {{{-1075, 1024}}, {{-1, 1}}},
                   .bounds = {.la = 0.53, .ha = 0.53, .ep = 0},
                   .listed =
                       {
@@ -163,6 +163,7 @@ TEST(Exp2, Double) {
                           {{-INFINITY}, {0}},
                           {{NAN}, {NAN}},
                       },
+                  .wider_bound = [](const Case<double, 1>& c) { return c.x[0] < -1022 ? 0.76 : 0; },  // rounded twice
                   .unfitting_flags = flags_outside<double>(-INFINITY, 0x1.fffffffffffffp+9)});
 }
 

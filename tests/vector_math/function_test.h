@@ -8,8 +8,8 @@
 // come out quiet, flags fit the results, and only a report sets errno. Reports come in order and obey the callback, and
 // the caller's floating-point settings survive.
 //
-// With QOR_ROUNDS=100 in the environment, errors are measured on a hundred times as many arguments, many of them near
-// the worst so far, and the largest are printed with their arguments.
+// With QOR_ROUNDS=100 in the environment, errors are measured on a hundred times as many arguments, most of them near
+// the worst so far of each part of the range, and the largest are printed with their arguments.
 #pragma once
 #include <dlfcn.h>
 #include <gtest/gtest.h>
@@ -51,7 +51,8 @@ template <class T, class R> struct ReferenceOf<T, 1, 2, R> {
 
 enum Accuracy { LA, HA, EP };  // in the order of a record's slots
 
-// Largest errors: units in the last place for low and high accuracy, relative for enhanced performance.
+// Largest errors: units in the last place for low and high accuracy, relative for enhanced performance. A kernel that
+// serves several accuracies is measured for the first of them.
 struct Bounds {
   double la, ha, ep;
 };
@@ -85,7 +86,8 @@ template <class T, int Args = 1, int Results = 1, class R = T> struct Subject {
   std::array<bool, 3> by_magnitude = {};  // for each accuracy: errors count by the modulus, not by each part's own size
   bool ep_reports = true;
   std::string reported_as = "v" + name;
-  int samples = 20000;  // in the ranges
+  int samples = 20000;       // in the ranges
+  bool errors_only = false;  // nothing else is tried
   std::string ha_strided_as = reported_as;
 
   // Errors are measured over all finite arguments, unless the reference can follow only so far.

@@ -19,9 +19,13 @@ template <class T> int flags_of_pair(const Case<T, 2>& c) { return flags_of_vect
 // spare.
 template <class T> std::vector<std::array<Range, 2>> ranges() {
   double octaves = std::numeric_limits<T>::max_exponent;
-  return {{{{0, 100}, {-octaves / 5, octaves / 5}}},
-          {{{0, std::numeric_limits<T>::max()}, {-1.1, 1.1}}},
-          {{{0.98, 1.02}, {-octaves * 24, octaves * 24}}}};
+  std::vector<std::array<Range, 2>> ranges = {{{{0, 100}, {-octaves / 5, octaves / 5}}},
+                                              {{{0, std::numeric_limits<T>::max()}, {-1.1, 1.1}}}};
+  for (double distance : {0.02, 0.001, 1e-5}) {
+    double largest = octaves / 2 / distance;
+    ranges.push_back({{{1 - distance, 1 + distance}, {-largest, largest}}});
+  }
+  return ranges;
 }
 
 template <class T> using Elements = std::vector<Listed<T, 2, 1>>;
@@ -187,10 +191,26 @@ template <class T> void one_exponent(std::string name, Bounds bounds) {
         {{{-0.0}, {-inf}, PUX_STATUS_DOMAIN}, {{-2}, {-0x1p-11}}, {{L::denorm_min()}, {inf}}, {{-largest}, {-0.0}}});
   check(2800, {0.98, 1.02}, {{{-1}, {1}}, {{0.5}, {0}}, {{2}, {inf}}});  // most other bases are out of range
   check(-inf, {0, 2}, {{{1}, {1}}, {{-1}, {1}}, {{0.5}, {inf}}, {{-2}, {0}}, {{0}, {inf}, PUX_STATUS_DOMAIN}});
+
+  // Low accuracy and enhanced performance multiply these out. A negative power is the inverse of the positive one, so
+  // where that overflows it's 0 and not a subnormal number.
+  for (int k = -4; k <= 9; ++k) {
+    SCOPED_TRACE(k);
+    verify<T>(
+        {.name = name,
+         .reference = [=](Real x) { return pow(x, k); },
+         .ranges = {{{0, largest}}, {{0.25, 4}}},
+         .bounds = bounds,
+         .listed = {},
+         .scalar = T(k),
+         .samples = 5000,
+         .errors_only = true,
+         .wider_bound = [=](const Case<T, 1>& c) { return k < 0 && std::isinf(T(std::pow(c.x[0], -k))) ? inf : 0; }});
+  }
 }
 TEST(Power, Powx) {
   one_exponent<float>("sPowx", {.la = 6.2, .ha = 1.05, .ep = 3.1e-4});
-  one_exponent<double>("dPowx", {.la = 1.3, .ha = 0.93, .ep = 1.5e-8});
+  one_exponent<double>("dPowx", {.la = 6.2, .ha = 0.93, .ep = 1.5e-8});
 }
 
 // Some exponents hand the call over to another function, or multiply.

@@ -47,11 +47,29 @@ template <class T, int Args> class Sampler {
     return points;
   }
 
-  Points around(const Point& centre, int n) {
-    Points points(n, centre);
-    for (Point& point : points)
-      for (int c = 0; c < coordinates; ++c) coordinate(point, c) = P(near(coordinate(point, c)));
-    return points;
+  // In one case of four a coordinate first loses some last bits: the pieces of polynomials and the intervals of tables
+  // end at short numbers.
+  Point next_to(Point point) {
+    for (int c = 0; c < coordinates; ++c) {
+      P& x = coordinate(point, c);
+      const unsigned lost = below(4 * Limits::digits);
+      if (lost < Limits::digits) x = std::bit_cast<P>(pattern(x) >> lost << lost);
+      x = P(near(x));
+    }
+    return point;
+  }
+
+  // The range has so many cells. A coordinate's share of the number are the last bits of its exponent and the first of
+  // its fraction.
+  static constexpr int cells = 256;
+  static int cell(Point point) {
+    constexpr int bits = 8 / coordinates;
+    int cell = 0;
+    for (int c = 0; c < coordinates; ++c) {
+      auto share = pattern(coordinate(point, c)) >> (Format<P>::fraction_bits - bits / 2);
+      cell = cell << bits | int(share & ((1 << bits) - 1));
+    }
+    return cell;
   }
 
   // Zeros, infinities, NaNs with payloads and the ends of the range: in all combinations, or many of them.
@@ -69,6 +87,7 @@ template <class T, int Args> class Sampler {
   }
 
   void shuffle(Points& points) { std::ranges::shuffle(points, random_); }
+  unsigned below(unsigned n) { return random_() % n; }
 
  private:
   using P = PartOf<T>;
@@ -84,7 +103,6 @@ template <class T, int Args> class Sampler {
     return (sizeof(P) == 4 ? 8 : 2) * (std::min(to_end, to_root) <= 6 ? 8 : 1);
   }
 
-  unsigned below(unsigned n) { return random_() % n; }
   double uniform(double from, double to) { return std::lerp(from, to, std::uniform_real_distribution<>()(random_)); }
   double either_sign(double x) { return below(2) ? x : -x; }
   double near(double x) { return x * (1 + either_sign(std::exp2(uniform(-Limits::digits, -1)))); }

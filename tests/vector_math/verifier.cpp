@@ -90,6 +90,7 @@ template <class T, int Args, int Results, class R> class Verifier {
     ASSERT_TRUE(call_.found()) << subject_.name << " has no records";
     Real::set_default_prec(200);
     errors();
+    if (subject_.errors_only) return;
 
     Points x = wide_samples(500);
     append(x, sampler_.special());
@@ -119,32 +120,39 @@ template <class T, int Args, int Results, class R> class Verifier {
   // Of one kernel in one mode. Where a wider bound holds, errors are counted as shares of that.
   struct Record {
     Call call;
-    Worst usual = {}, widened = {};
+    Worst widened = {};
+    std::vector<Worst> cells = std::vector<Worst>(Sampler<T, Args>::cells);
+    const Worst& usual() const { return *std::ranges::max_element(cells, {}, &Worst::error); }
   };
 
   void errors() {
     std::vector<Record> records;
-    for (Accuracy accuracy : accuracies)
+    for (Accuracy accuracy : accuracies) {
+      if (call_.repeats(accuracy)) continue;
       for (bool flushing : {false, true})
         for (Layout layout : {dense_layout, strided_layout}) records.push_back({{accuracy, flushing, layout}});
+    }
 
     const char* rounds = std::getenv("QOR_ROUNDS");
     for (int round = 0; round < (rounds ? std::atoi(rounds) : 1); ++round) {
-      Points x = wide_samples(subject_.samples);
-      for (const Record& record : records)
-        if (record.usual.error > 0) append(x, sampler_.around(record.usual.x, subject_.samples / 12));
+      Points x;
+      if (round % 8 == 0)
+        x = wide_samples(subject_.samples);
+      else
+        for (int i = 0; i < subject_.samples; ++i) x.push_back(next_to_a_large_error(records[i % records.size()]));
       std::erase_if(x, [&](const Point& point) { return !in_domain(point); });
       measure(x, records);
     }
 
     for (const Record& record : records) {
-      const auto& [call, usual, widened] = record;
+      const auto& [call, widened, cells] = record;
+      const Worst& usual = record.usual();
       auto tell = [&](const Worst& worst) {
         return subject_.name + ' ' + describe(call) + " at " + describe(worst.x) + ", giving " + describe(worst.y);
       };
-      // The dense kernel without flushing comes first; the others are told only where they are worse.
-      const Record& first = records[4 * call.accuracy];
-      if (&record != &first && usual.error <= first.usual.error && widened.error <= first.widened.error) continue;
+      // Of an accuracy's four records the first is dense and without flushing. The others are told only where worse.
+      const Record& first = records[(&record - &records[0]) / 4 * 4];
+      if (&record != &first && usual.error <= first.usual().error && widened.error <= first.widened.error) continue;
       EXPECT_LE(usual.error, bound(call.accuracy)) << tell(usual);
       EXPECT_LE(widened.error, 1) << "times the wider bound: " << tell(widened);
       if (!rounds) continue;
@@ -152,6 +160,16 @@ template <class T, int Args, int Results, class R> class Verifier {
       if (widened.error > 0)
         std::cout << "largest share of a wider bound " << widened.error << ": " << tell(widened) << '\n';
     }
+  }
+
+  // The largest error may lie next to any large one, so a long search goes on in all cells: most often in the worst.
+  Point next_to_a_large_error(const Record& record) {
+    Worst worst;
+    for (int i = 0; i < 32; ++i) {
+      const Worst& other = record.cells[sampler_.below(record.cells.size())];
+      if (other.error >= worst.error) worst = other;
+    }
+    return sampler_.next_to(worst.x);
   }
 
   void measure(const Points& x, std::vector<Record>& records) {
@@ -165,7 +183,7 @@ template <class T, int Args, int Results, class R> class Verifier {
           const Real& value = part(due[k], p);
           const Due<PartOf<R>> in_own_terms(value, abs(value));
           for (std::size_t r = 0; r < records.size(); ++r) {
-            auto& [call, usual, widened] = records[r];
+            auto& [call, widened, cells] = records[r];
             const Value& y = outcomes[r].y[i];
             if (call.flushing && (subnormal || !in_own_terms.survives_flushing())) continue;
             const Case<T, Args> element{call.accuracy, call.flushing, x[i]};
@@ -174,7 +192,7 @@ template <class T, int Args, int Results, class R> class Verifier {
             double error = call.accuracy == EP ? target.relative(part(y[k], p)) : target.ulps(part(y[k], p));
             double wider = subject_.wider_bound ? subject_.wider_bound(element) : 0;
             if (std::isinf(wider)) continue;
-            Worst& worst = wider ? widened : usual;
+            Worst& worst = wider ? widened : cells[sampler_.cell(x[i])];
             if (wider) error /= wider;
             if (std::isnan(error)) error = INFINITY;
             if (error > worst.error) worst = {error, x[i], y};
