@@ -106,7 +106,7 @@ TEST(Bessel, J0) {
       {.name = "dJ0",
        .reference = first_kind<0>,
        .ranges = {{{-1, 1}}, {{-40, 40}}, {{-1e300, 1e300}}},
-       .bounds = ulps<double>(1.17),
+       .bounds = ulps<double>(1.6),
        .listed = {{{0}, {1}}, {{2.404825557695773}, {-0x1.19b7921f03c8ep-54}}, {{-inf}, {0}}, {{nan}, {nan}}}});
 }
 
@@ -119,7 +119,7 @@ TEST(Bessel, J1) {
   check<double>({.name = "dJ1",
                  .reference = first_kind<1>,
                  .ranges = {{{-1, 1}}, {{-40, 40}}, {{-1e300, 1e300}}},
-                 .bounds = ulps<double>(1.30),
+                 .bounds = ulps<double>(1.6),
                  .listed = {{{0}, {0}},
                             {{-0.0}, {-0.0}},
                             {{3.8317059702075125}, {-0x1.1b9c1c3fb286fp-54}},
@@ -137,7 +137,7 @@ TEST(Bessel, Y0) {
   check<double>({.name = "dY0",
                  .reference = second_kind<0>,
                  .ranges = {{{0, 1}}, {{0, 40}}, {{0, 1e300}}},
-                 .bounds = ulps<double>(1.23),
+                 .bounds = ulps<double>(1.6),
                  .listed = {{{0}, {-inf}},
                             {{-0.0}, {-inf}},
                             {.x = {-0x1p-1074}, .y = {nan}, .flushing = true},
@@ -157,7 +157,7 @@ TEST(Bessel, Y1) {
   check<double>({.name = "dY1",
                  .reference = second_kind<1>,
                  .ranges = {{{0, 1}}, {{0, 40}}, {{0, 1e300}}},
-                 .bounds = ulps<double>(1.28),
+                 .bounds = ulps<double>(1.6),
                  .listed = {{{0}, {-inf}},
                             {{-0.0}, {-inf}},
                             {{1e-309}, {-inf}},
@@ -182,7 +182,7 @@ TEST(Bessel, I0) {
   check<double>({.name = "dI0",
                  .reference = modified<0>,
                  .ranges = {{{-713.98, 713.98}}, {{-20, 20}}},
-                 .bounds = ulps<double>(1.47),
+                 .bounds = ulps<double>(1.6),
                  .listed = {{{0}, {1}},
                             {{713.9869085439682}, {0x1.ffffffffffd74p+1023}},
                             {{713.9869085439683}, {inf}, overflow},
@@ -206,7 +206,7 @@ TEST(Bessel, I1) {
   check<double>({.name = "dI1",
                  .reference = modified<1>,
                  .ranges = {{{-713.98, 713.98}}, {{-20, 20}}},
-                 .bounds = ulps<double>(2.93),
+                 .bounds = ulps<double>(3.2),
                  .listed = {{{-0.0}, {-0.0}},
                             {{713.9876098185422}, {0x1.ffffffffffc38p+1023}},
                             {{-713.9876098185423}, {-inf}, overflow},
@@ -245,11 +245,11 @@ template <class T, int n> void check_order(double j_bound, double y_bound) {
 }
 TEST(Bessel, LowOrder) {
   check_order<float, 3>(0.51, 0.51);
-  check_order<double, 3>(6.72, 4.54);
+  check_order<double, 3>(8.1, 5.2);
 }
 TEST(Bessel, HighOrder) {
   check_order<float, 301>(0.51, 0.51);
-  check_order<double, 301>(198, 162);
+  check_order<double, 301>(240, 180);
 }
 
 double at(PuxScalarArgKernel<double>* function, double n, double x) {

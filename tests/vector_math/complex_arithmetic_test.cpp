@@ -98,7 +98,7 @@ template <class C> void verify_products(Bounds bounds, Pairs<C> listed) {
 }
 
 TEST(ComplexArithmetic, MulMulByConj) {
-  verify_products<PuxComplex8>({.la = 0.51, .ha = 0.51, .ep = 7e-5},
+  verify_products<PuxComplex8>({.la = 0.51, .ha = 0.51, .ep = 6.2e-5},
                                {
                                    {{{{1e20f, 1e20f}, {1e20f, -1e20f}}}, {{{inf, 0}}}, PUX_STATUS_OVERFLOW},
                                    {{{{0x1p+64, 0x1p+64}, {0x1p+64, 0x1p+64}}}, {{{0, inf}}}, PUX_STATUS_OVERFLOW},
@@ -107,7 +107,7 @@ TEST(ComplexArithmetic, MulMulByConj) {
                                });
   constexpr double least = 0x1p-1074, most = 0x1.fffffffffffffp+1023;
   verify_products<PuxComplex16>(
-      {.la = 0.51, .ha = 0.51, .ep = 2e-10},
+      {.la = 0.51, .ha = 0.51, .ep = 1.2e-10},
       {
           {{{{0x1p+1000, 0x1p+1000}, {0x1p+30, 0x1p+30}}}, {{{0, inf}}}, PUX_STATUS_OVERFLOW},
           {{{{0x1p+1000, 0x1p-1000}, {0x1p+30, 0x1p+30}}}, {{{inf, inf}}}, PUX_STATUS_OVERFLOW},
@@ -139,7 +139,7 @@ const Pairs<C> quotients = {
 
 // Quick quotients whose square sizes would leave the range of numbers are as good as the others.
 TEST(ComplexArithmetic, Div) {
-  auto floats = operation<PuxComplex8>("Div", quotient, {.la = 0.51, .ha = 0.51, .ep = 3.7e-4},
+  auto floats = operation<PuxComplex8>("Div", quotient, {.la = 0.51, .ha = 0.51, .ep = 3.2e-4},
                                        {
                                            {{{{3e38f, 3e38f}, {0.5, 0}}}, {{{inf, inf}}}, PUX_STATUS_OVERFLOW},
                                            {{{{1e30f, 0}, {1e-30f, 0}}}, {{{inf, 0}}}, PUX_STATUS_OVERFLOW},

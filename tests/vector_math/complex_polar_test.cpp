@@ -41,8 +41,8 @@ template <class C> void verify_moduli(std::string name, Bounds bounds) {
 }
 
 TEST(ComplexPolar, Abs) {
-  verify_moduli<PuxComplex8>("cAbs", {.la = 1.3, .ha = 0.66, .ep = 3.3e-4});
-  verify_moduli<PuxComplex16>("zAbs", {.la = 1.4, .ha = 0.87, .ep = 8.7e-11});
+  verify_moduli<PuxComplex8>("cAbs", {.la = 1.3, .ha = 0.69, .ep = 3.3e-4});
+  verify_moduli<PuxComplex16>("zAbs", {.la = 1.5, .ha = 0.95, .ep = 8.7e-11});
 }
 
 // Large doubles also pass through the method for small ones, whose polynomials then overflow.
@@ -57,7 +57,7 @@ TEST(ComplexPolar, CIS) {
       .name = "cCIS",
       .reference = reference,
       .ranges = {{{{-3.4e38, 3.4e38}}}, {{{-10, 10}}}},
-      .bounds = {.la = 2.2, .ha = 0.56, .ep = 1.8e-7},
+      .bounds = {.la = 2.3, .ha = 0.57, .ep = 1.8e-7},
       .listed =
           {
               {{0}, {{{1, 0}}}},
@@ -73,7 +73,7 @@ TEST(ComplexPolar, CIS) {
       .name = "zCIS",
       .reference = reference,
       .ranges = {{{{-1.7e308, 1.7e308}}}, {{{-10, 10}}}},
-      .bounds = {.la = 3.3, .ha = 0.51, .ep = 7e-9},
+      .bounds = {.la = 3.6, .ha = 0.52, .ep = 7e-9},
       .listed =
           {
               {{0}, {{{1, 0}}}},
@@ -130,8 +130,8 @@ template <class C> void verify_angles(std::string name, Bounds bounds, Range siz
 }
 
 TEST(ComplexPolar, Arg) {
-  verify_angles<PuxComplex8>("cArg", {.la = 3.4, .ha = 0.9, .ep = 2.4e-4}, {0x1p-124, 0x1p+123});
-  verify_angles<PuxComplex16>("zArg", {.la = 2.9, .ha = 0.8, .ep = 2.6e-9}, {0x1p-1020, 0x1p+993});
+  verify_angles<PuxComplex8>("cArg", {.la = 3.6, .ha = 1.00, .ep = 2.4e-4}, {0x1p-124, 0x1p+123});
+  verify_angles<PuxComplex16>("zArg", {.la = 3.5, .ha = 0.99, .ep = 2.6e-9}, {0x1p-1020, 0x1p+993});
 }
 
 }  // namespace

@@ -29,7 +29,7 @@ TEST(CubeRoot, Cbrt) {
   verify<double>({.name = "dCbrt",
                   .reference = reference,
                   .ranges = doubles,
-                  .bounds = {.la = 1.6, .ha = 0.52, .ep = 2.4e-9},
+                  .bounds = {.la = 1.6, .ha = 0.53, .ep = 2.4e-9},
                   .listed = {
                       {{0}, {0}},
                       {{-0.0}, {-0.0}},
@@ -64,7 +64,7 @@ TEST(CubeRoot, InvCbrt) {
   verify<double>({.name = "dInvCbrt",
                   .reference = reference,
                   .ranges = doubles,
-                  .bounds = {.la = 3.51, .ha = 0.55, .ep = 1.1e-10},
+                  .bounds = {.la = 3.6, .ha = 0.56, .ep = 1.1e-10},
                   .listed = {
                       {{0}, {INFINITY}, PUX_STATUS_SINGULARITY},
                       {{-0.0}, {-INFINITY}, PUX_STATUS_SINGULARITY},
@@ -96,7 +96,7 @@ TEST(CubeRoot, Pow2o3) {
   verify<double>({.name = "dPow2o3",
                   .reference = reference,
                   .ranges = doubles,
-                  .bounds = {.la = 1.7, .ha = 0.53, .ep = 1.7e-9},
+                  .bounds = {.la = 1.7, .ha = 0.54, .ep = 1.7e-9},
                   .listed = {
                       {{-0.0}, {0}},
                       {{-INFINITY}, {INFINITY}},

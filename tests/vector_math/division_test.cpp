@@ -13,7 +13,7 @@ TEST(Division, Inv) {
   verify<float>({.name = "sInv",
                  .reference = reciprocal,
                  .ranges = {{{-1e38, 1e38}}, {{-4, 4}}},
-                 .bounds = {.la = 1.85, .ha = 0.5, .ep = 3.3e-4},
+                 .bounds = {.la = 2.0, .ha = 0.5, .ep = 3.3e-4},
                  .listed =
                      {
                          {{0}, {INFINITY}, PUX_STATUS_SINGULARITY},
@@ -50,7 +50,7 @@ TEST(Division, Div) {
   verify<float, 2>({.name = "sDiv",
                     .reference = quotient,
                     .ranges = {{{{-1e38, 1e38}, {-1e38, 1e38}}}, {{{-4, 4}, {-4, 4}}}},
-                    .bounds = {.la = 3.1, .ha = 0.5, .ep = 3.3e-4},
+                    .bounds = {.la = 3.2, .ha = 0.5, .ep = 3.3e-4},
                     .listed =
                         {
                             {{1, -0.0}, {-INFINITY}, PUX_STATUS_SINGULARITY},

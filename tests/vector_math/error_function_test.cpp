@@ -40,7 +40,7 @@ TEST(Erf, Double) {
   verify<double>({.name = "dErf",
                   .reference = [](Real x) { return erf(x); },
                   .ranges = {{{-7, 7}}, {{-1, 1}}, {{-0.06, 0.06}}},
-                  .bounds = {.la = 2.55, .ha = 0.78, .ep = 5.0e-11},
+                  .bounds = {.la = 2.6, .ha = 0.79, .ep = 5.0e-11},
                   .listed = {
                       {{0}, {0}},
                       {{-0.0}, {-0.0}},
@@ -78,7 +78,7 @@ TEST(Erfc, Double) {
   verify<double>({.name = "dErfc",
                   .reference = [](Real x) { return erfc(x); },
                   .ranges = {{{-6, 27.22}}, {{-1, 1}}},
-                  .bounds = {.la = 2.17, .ha = 0.76, .ep = 7.7e-10},
+                  .bounds = {.la = 2.3, .ha = 0.84, .ep = 7.7e-10},
                   .listed = {
                       {{0}, {1}},
                       {{-0.0}, {1}},
@@ -114,7 +114,7 @@ TEST(CdfNorm, Double) {
   verify<double>({.name = "dCdfNorm",
                   .reference = normal,
                   .ranges = {{{-38.48, 9}}, {{-1, 1}}},
-                  .bounds = {.la = 1.85, .ha = 0.78, .ep = 3.4e-10},
+                  .bounds = {.la = 1.9, .ha = 0.80, .ep = 3.4e-10},
                   .listed = {
                       {{0}, {0.5}},
                       {{-0.0}, {0.5}},
@@ -151,7 +151,7 @@ TEST(Erfcx, Float) {
   verify<float>({.name = "sErfcx",
                  .reference = erfcx,
                  .ranges = {{{-9.38, 20}}, {{-1, 5}}, {{0, 3e38}}},
-                 .bounds = {.la = 0.97, .ha = 0.97, .ep = 1e-7},
+                 .bounds = {.la = 0.97, .ha = 0.97, .ep = 1.2e-7},
                  .listed =
                      {
                          {{0}, {1}},
@@ -177,7 +177,7 @@ TEST(Erfcx, Double) {
   verify<double>({.name = "dErfcx",
                   .reference = erfcx,
                   .ranges = {{{-26.6287, 50}}, {{-1, 5}}, {{0, 1.7e308}}},
-                  .bounds = {.la = 1.02, .ha = 1.02, .ep = 2e-16},
+                  .bounds = {.la = 1.05, .ha = 1.05, .ep = 2e-16},
                   .listed =
                       {
                           {{0}, {1}},

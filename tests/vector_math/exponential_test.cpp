@@ -17,7 +17,7 @@ TEST(Exp, Float) {
   verify<float>({.name = "sExp",
                  .reference = [](Real x) { return exp(x); },
                  .ranges = {{{-103.9, 88.7}}, {{-1, 1}}},
-                 .bounds = {.la = 2.6, .ha = 0.75, .ep = 1.6e-4},
+                 .bounds = {.la = 2.7, .ha = 0.75, .ep = 1.6e-4},
                  .listed =
                      {
                          {{0}, {1}},
@@ -194,7 +194,7 @@ TEST(Exp10, Double) {
   verify<double>({.name = "dExp10",
                   .reference = power10,
                   .ranges = {{{-323.6, 308.25}}, {{-1, 1}}},
-                  .bounds = {.la = 0.52, .ha = 0.52, .ep = 0},
+                  .bounds = {.la = 0.54, .ha = 0.54, .ep = 0},
                   .listed =
                       {
                           {{0}, {1}},

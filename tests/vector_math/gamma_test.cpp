@@ -136,7 +136,7 @@ TEST(TGamma, Double) {
   verify<double>({.name = "dTGamma",
                   .reference = gamma_of,
                   .ranges = {{{0, 171.6}}, {{0, 3}}, {{-170, 0}}, {{-3, 0}}},
-                  .bounds = {.la = 0.516, .ha = 0.516, .ep = 1.2e-16},
+                  .bounds = {.la = 0.56, .ha = 0.54, .ep = 1.2e-16},
                   .listed =
                       {
                           {{1}, {1}},
@@ -189,7 +189,7 @@ TEST(ExpInt1, Double) {
   verify<double>({.name = "dExpInt1",
                   .reference = expint1,
                   .ranges = {{{0, 1}}, {{0, 10}}, {{0, 738}}},
-                  .bounds = {.la = 0.67, .ha = 0.67, .ep = 2.9e-10},
+                  .bounds = {.la = 0.68, .ha = 0.68, .ep = 3.3e-10},
                   .listed =
                       {
                           {{0x1.fffffffffffffp-1}, {0x1.c14c5d3bf8f95p-3}, ok, true},

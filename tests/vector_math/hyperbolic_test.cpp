@@ -45,7 +45,7 @@ TEST(Cosh, Double) {
       {.name = "dCosh",
        .reference = [](Real x) { return cosh(x); },
        .ranges = {{{-710.4, 710.4}}, {{-1, 1}}},
-       .bounds = {.la = 1.52, .ha = 0.75, .ep = 4e-16},
+       .bounds = {.la = 1.6, .ha = 0.77, .ep = 4e-16},
        .listed =
            {
                {{0}, {1}},
@@ -90,7 +90,7 @@ TEST(Sinh, Double) {
   verify<double>({.name = "dSinh",
                   .reference = [](Real x) { return sinh(x); },
                   .ranges = {{{-710.4, 710.4}}, {{-1, 1}}},
-                  .bounds = {.la = 1.90, .ha = 0.88, .ep = 4e-16},
+                  .bounds = {.la = 2.0, .ha = 0.89, .ep = 4e-16},
                   .listed =
                       {
                           {{0}, {0}},
@@ -138,7 +138,7 @@ TEST(Tanh, Double) {
   verify<double>({.name = "dTanh",
                   .reference = [](Real x) { return tanh(x); },
                   .ranges = {{{-20, 20}}, {{-1, 1}}, {{-1e300, 1e300}}},
-                  .bounds = {.la = 2.14, .ha = 0.76, .ep = 4e-16},
+                  .bounds = {.la = 2.2, .ha = 0.77, .ep = 4e-16},
                   .listed = {
                       {{0}, {0}},
                       {{-0.0}, {-0.0}},

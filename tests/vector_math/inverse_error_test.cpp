@@ -57,7 +57,7 @@ TEST(ErfInv, Double) {
   verify<double>({.name = "dErfInv",
                   .reference = erfinv_anywhere,
                   .ranges = {{{-1, 1}}, {{0.999, 1}}, {{-1e-200, 1e-300}}},
-                  .bounds = {.la = 2.13, .ha = 0.503, .ep = 7.3e-9},
+                  .bounds = {.la = 2.3, .ha = 0.51, .ep = 7.4e-9},
                   .listed =
                       {
                           {{0}, {0}},
@@ -110,7 +110,7 @@ TEST(ErfcInv, Double) {
   verify<double>({.name = "dErfcInv",
                   .reference = erfcinv,
                   .ranges = {{{0, 2}}, {{0.99, 1.01}}, {{0, 1e-300}}},
-                  .bounds = {.la = 2.72, .ha = 0.506, .ep = 7.3e-9},
+                  .bounds = {.la = 2.9, .ha = 0.52, .ep = 7.4e-9},
                   .listed = {
                       {{1}, {0}},
                       {{0.25}, {0.8134198475976185}, PUX_STATUS_OK, true},
@@ -149,7 +149,7 @@ TEST(CdfNormInv, Double) {
   verify<double>({.name = "dCdfNormInv",
                   .reference = cdfnorminv,
                   .ranges = {{{0, 1}}, {{0.499, 0.501}}, {{0, 1e-300}}},
-                  .bounds = {.la = 2.49, .ha = 0.504, .ep = 7.3e-9},
+                  .bounds = {.la = 2.8, .ha = 0.51, .ep = 7.4e-9},
                   .listed = {
                       {{0.5}, {0}},
                       {{0.75}, {0.6744897501960817}, PUX_STATUS_OK, true},

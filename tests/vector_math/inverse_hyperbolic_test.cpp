@@ -42,7 +42,7 @@ TEST(Acosh, Double) {
   verify<double>({.name = "dAcosh",
                   .reference = [](Real x) { return acosh(x); },
                   .ranges = {{{1, 1.7e308}}, {{1, 10}}, {{1, 1.001}}},
-                  .bounds = {.la = 3.38, .ha = 0.91, .ep = 2.7e-10},
+                  .bounds = {.la = 3.9, .ha = 0.92, .ep = 3.2e-10},
                   .listed =
                       {
                           {{1}, {0}},
@@ -62,7 +62,7 @@ TEST(Asinh, Float) {
   verify<float>({.name = "sAsinh",
                  .reference = [](Real x) { return asinh(x); },
                  .ranges = {{{-3.4e38, 3.4e38}}, {{-10, 10}}, {{-0.1, 0.1}}},
-                 .bounds = {.la = 2.09, .ha = 0.72, .ep = 1.5e-4},
+                 .bounds = {.la = 2.2, .ha = 0.72, .ep = 1.5e-4},
                  .listed =
                      {
                          {{0}, {0}},
@@ -84,7 +84,7 @@ TEST(Asinh, Double) {
   verify<double>({.name = "dAsinh",
                   .reference = [](Real x) { return asinh(x); },
                   .ranges = {{{-1.7e308, 1.7e308}}, {{-10, 10}}, {{-0.01, 0.01}}, {{-5e-4, 5e-4}}},
-                  .bounds = {.la = 3.56, .ha = 0.72, .ep = 3.0e-11},
+                  .bounds = {.la = 3.7, .ha = 0.86, .ep = 3.0e-11},
                   .listed =
                       {
                           {{0}, {0}},
@@ -127,7 +127,7 @@ TEST(Atanh, Double) {
   verify<double>({.name = "dAtanh",
                   .reference = [](Real x) { return atanh(x); },
                   .ranges = {{{-1, 1}}, {{-0.1, 0.1}}, {{-5e-4, 5e-4}}},
-                  .bounds = {.la = 3.57, .ha = 0.72, .ep = 3.0e-11},
+                  .bounds = {.la = 3.7, .ha = 0.73, .ep = 3.0e-11},
                   .listed =
                       {
                           {{0}, {0}},

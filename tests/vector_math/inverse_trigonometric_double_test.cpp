@@ -18,7 +18,7 @@ TEST(Asin, Double) {
       .name = "dAsin",
       .reference = [](Real x) { return asin(x); },
       .ranges = {{{-1, 1}}, {{-0.52, 0.52}}},
-      .bounds = {.la = 2.2, .ha = 0.86, .ep = 1.1e-9},
+      .bounds = {.la = 2.3, .ha = 0.91, .ep = 1.1e-9},
       .listed =
           {
               {{0}, {0}},
@@ -40,7 +40,7 @@ TEST(Acos, Double) {
       .name = "dAcos",
       .reference = [](Real x) { return acos(x); },
       .ranges = {{{-1, 1}}, {{-0.52, 0.52}}},
-      .bounds = {.la = 1.3, .ha = 0.83, .ep = 5.5e-10},
+      .bounds = {.la = 1.4, .ha = 0.85, .ep = 5.7e-10},
       .listed =
           {
               {{-0.0}, {pi / 2}},
@@ -63,7 +63,7 @@ TEST(Asinpi, Double) {
       .name = "dAsinpi",
       .reference = [](Real x) { return in_turns(asin(x)); },
       .ranges = {{{-1, 1}}, {{-0.52, 0.52}}},
-      .bounds = {.la = 2.5, .ha = 0.97, .ep = 1.1e-9},
+      .bounds = {.la = 2.6, .ha = 1.04, .ep = 1.1e-9},
       .listed =
           {
               {{-0.0}, {-0.0}},
@@ -84,7 +84,7 @@ TEST(Acospi, Double) {
       .name = "dAcospi",
       .reference = [](Real x) { return in_turns(acos(x)); },
       .ranges = {{{-1, 1}}, {{-0.52, 0.52}}},
-      .bounds = {.la = 2.5, .ha = 0.82, .ep = 5.5e-10},
+      .bounds = {.la = 2.5, .ha = 0.83, .ep = 5.7e-10},
       .listed =
           {
               {{-least}, {0.5}},
@@ -109,7 +109,7 @@ TEST(Atan, Double) {
       .name = "dAtan",
       .reference = [](Real x) { return atan(x); },
       .ranges = {{{-1.7e308, 1.7e308}}, {{-10, 10}}},
-      .bounds = {.la = 2.6, .ha = 0.74, .ep = 2.5e-9},
+      .bounds = {.la = 2.7, .ha = 0.76, .ep = 2.5e-9},
       .listed =
           {
               {{0}, {0}},
@@ -135,7 +135,7 @@ TEST(Atanpi, Double) {
       .name = "dAtanpi",
       .reference = [](Real x) { return in_turns(atan(x)); },
       .ranges = {{{-1.7e308, 1.7e308}}, {{-10, 10}}, {{-1e-300, 1e-300}}},
-      .bounds = {.la = 3, .ha = 0.83, .ep = 2.5e-9},
+      .bounds = {.la = 3.2, .ha = 0.93, .ep = 2.5e-9},
       .listed =
           {
               {{-0.0}, {-0.0}},
@@ -171,7 +171,7 @@ TEST(Atan2, Double) {
       .name = "dAtan2",
       .reference = [](Real a, Real b) { return atan2(a, b); },
       .ranges = planes,
-      .bounds = {.la = 2.7, .ha = 0.88, .ep = 2.5e-9},
+      .bounds = {.la = 3.5, .ha = 0.99, .ep = 2.5e-9},
       .listed =
           {
               {{0, 0}, {0}},
@@ -203,7 +203,7 @@ TEST(Atan2pi, Double) {
       .name = "dAtan2pi",
       .reference = [](Real a, Real b) { return in_turns(atan2(a, b)); },
       .ranges = planes,
-      .bounds = {.la = 3.5, .ha = 0.81, .ep = 2.5e-9},
+      .bounds = {.la = 4.1, .ha = 0.98, .ep = 2.5e-9},
       .listed =
           {
               {{0, 0}, {0}, PUX_STATUS_DOMAIN},

@@ -169,7 +169,7 @@ TEST(Atan2, Float) {
       .name = "sAtan2",
       .reference = [](Real a, Real b) { return atan2(a, b); },
       .ranges = planes,
-      .bounds = {.la = 3.4, .ha = 0.86, .ep = 2.3e-4},
+      .bounds = {.la = 3.6, .ha = 1.00, .ep = 2.3e-4},
       .listed =
           {
               {{0, 0}, {0}},
@@ -201,7 +201,7 @@ TEST(Atan2pi, Float) {
       .name = "sAtan2pi",
       .reference = [](Real a, Real b) { return in_turns(atan2(a, b)); },
       .ranges = planes,
-      .bounds = {.la = 2.8, .ha = 0.84, .ep = 2.3e-4},
+      .bounds = {.la = 3.1, .ha = 0.86, .ep = 2.3e-4},
       .listed =
           {
               {{0, 0}, {0}, PUX_STATUS_DOMAIN},

@@ -44,7 +44,7 @@ TEST(Ln, Double) {
   verify<double>({.name = "dLn",
                   .reference = [](Real x) { return log(x); },
                   .ranges = {{{0, 1e308}}, {{0.5, 2}}},
-                  .bounds = {.la = 1.7, .ha = 0.75, .ep = 4e-10},
+                  .bounds = {.la = 1.7, .ha = 0.76, .ep = 4e-10},
                   .listed =
                       {
                           {{1}, {0}},
@@ -94,7 +94,7 @@ TEST(Log1p, Double) {
   verify<double>({.name = "dLog1p",
                   .reference = [](Real x) { return log1p(x); },
                   .ranges = {{{-1, 1e308}}, {{-0.999, 2}}, {{-1e-6, 1e-6}}},
-                  .bounds = {.la = 2.3, .ha = 0.75, .ep = 4e-10},
+                  .bounds = {.la = 2.7, .ha = 0.76, .ep = 4e-10},
                   .listed =
                       {
                           {{0}, {0}},

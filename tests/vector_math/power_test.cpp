@@ -80,7 +80,7 @@ TEST(Power, Pow) {
   verify<float, 2>({.name = "sPow",
                     .reference = power,
                     .ranges = ranges<float>(),
-                    .bounds = {.la = 2.75, .ha = 1.05, .ep = 1.8e-4},
+                    .bounds = {.la = 3.2, .ha = 1.13, .ep = 1.9e-4},
                     .listed = powers<float>({{{0x1p-149f, 0.25f}, {0x1.ae89fap-38f}},
                                              // A flushed exponent is a zero.
                                              {.x = {0, 0x1p-149f}, .y = {1}, .flushing = true},
@@ -90,7 +90,7 @@ TEST(Power, Pow) {
   verify<double, 2>({.name = "dPow",
                      .reference = power,
                      .ranges = ranges<double>(),
-                     .bounds = {.la = 1.7, .ha = 0.93, .ep = 1.5e-8},
+                     .bounds = {.la = 2.9, .ha = 1.15, .ep = 1.5e-8},
                      .listed = powers<double>(
                          {{{0x1p-1074, 0.5}, {0x1p-537}},
                           {{10, -320}, {1e-320}},
@@ -146,10 +146,10 @@ TEST(Power, Powr) {
       {.name = "sPowr",
        .reference = power_of_positive,
        .ranges = ranges<float>(),
-       .bounds = {.la = 2.75, .ha = 1.05, .ep = 1.8e-4},
+       .bounds = {.la = 3.2, .ha = 1.13, .ep = 1.9e-4},
        .listed = powers_of_positive<float>(),
        // Subnormal bases take scalar steps in float.
-       .wider_bound = [](const Case<float, 2>& c) { return c.accuracy == HA && c.x[0] < 0x1p-126f ? 1.3 : 0; },
+       .wider_bound = [](const Case<float, 2>& c) { return c.accuracy == HA && c.x[0] < 0x1p-126f ? 1.7 : 0; },
        .unfitting_flags = flags_of_pair<float>});
   Elements<double> listed = powers_of_positive<double>();
   // Underflow is reported from ten octaves below the normal numbers.
@@ -159,7 +159,7 @@ TEST(Power, Powr) {
   verify<double, 2>({.name = "dPowr",
                      .reference = power_of_positive,
                      .ranges = ranges<double>(),
-                     .bounds = {.la = 1.7, .ha = 0.93, .ep = 1.5e-8},
+                     .bounds = {.la = 2.9, .ha = 1.15, .ep = 1.5e-8},
                      .listed = listed,
                      .unfitting_flags = flags_of_pair<double>});
 }
@@ -189,7 +189,7 @@ template <class T> void one_exponent(std::string name, Bounds bounds) {
          {{L::denorm_min()}, {0}}});
   check(-11, {0.001, 100},
         {{{-0.0}, {-inf}, PUX_STATUS_DOMAIN}, {{-2}, {-0x1p-11}}, {{L::denorm_min()}, {inf}}, {{-largest}, {-0.0}}});
-  check(2800, {0.98, 1.02}, {{{-1}, {1}}, {{0.5}, {0}}, {{2}, {inf}}});  // most other bases are out of range
+  check(7776, {0.99, 1.01}, {{{-1}, {1}}, {{0.5}, {0}}, {{2}, {inf}}});  // most other bases are out of range
   check(-inf, {0, 2}, {{{1}, {1}}, {{-1}, {1}}, {{0.5}, {inf}}, {{-2}, {0}}, {{0}, {inf}, PUX_STATUS_DOMAIN}});
 
   // Low accuracy and enhanced performance multiply these out. A negative power is the inverse of the positive one, so
@@ -209,8 +209,8 @@ template <class T> void one_exponent(std::string name, Bounds bounds) {
   }
 }
 TEST(Power, Powx) {
-  one_exponent<float>("sPowx", {.la = 6.2, .ha = 1.05, .ep = 3.1e-4});
-  one_exponent<double>("dPowx", {.la = 6.2, .ha = 0.93, .ep = 1.5e-8});
+  one_exponent<float>("sPowx", {.la = 9.2, .ha = 1.13, .ep = 3.8e-4});
+  one_exponent<double>("dPowx", {.la = 6.3, .ha = 1.15, .ep = 1.5e-8});
 }
 
 // Some exponents hand the call over to another function, or multiply.

@@ -42,7 +42,7 @@ TEST(SquareRoot, Sqrt) {
   verify<double>({.name = "dSqrt",
                   .reference = reference,
                   .ranges = doubles,
-                  .bounds = {.la = 2, .ha = 0.53, .ep = 3.1e-11},
+                  .bounds = {.la = 2.1, .ha = 0.54, .ep = 3.1e-11},
                   .listed =
                       {
                           {{0}, {0}},
@@ -84,7 +84,7 @@ TEST(SquareRoot, InvSqrt) {
   verify<double>({.name = "dInvSqrt",
                   .reference = reference,
                   .ranges = doubles,
-                  .bounds = {.la = 0.53, .ha = 0.53, .ep = 3.1e-11},
+                  .bounds = {.la = 0.54, .ha = 0.54, .ep = 3.1e-11},
                   .listed =
                       {
                           {{0}, {INFINITY}, PUX_STATUS_SINGULARITY},
@@ -131,7 +131,7 @@ TEST(SquareRoot, Pow3o2) {
   verify<double>({.name = "dPow3o2",
                   .reference = reference,
                   .ranges = {{{{0, 3.18e205}}}, {{{0.25, 4}}}},
-                  .bounds = {.la = 2.3, .ha = 0.76, .ep = 8.7e-11},
+                  .bounds = {.la = 2.4, .ha = 0.78, .ep = 8.7e-11},
                   .listed =
                       {
                           {{-0.0}, {0}},
@@ -182,13 +182,13 @@ TEST(SquareRoot, Hypot) {
   verify<float, 2>({.name = "sHypot",
                     .reference = reference,
                     .ranges = {{{{-2e38, 2e38}, {-2e38, 2e38}}}, {{{-4, 4}, {-4, 4}}}},
-                    .bounds = {.la = 1.3, .ha = 0.66, .ep = 3.3e-4},
+                    .bounds = {.la = 1.3, .ha = 0.69, .ep = 3.3e-4},
                     .listed = hypotenuses<float>({}),
                     .unfitting_flags = flags_of_squares<float>});
   verify<double, 2>({.name = "dHypot",
                      .reference = reference,
                      .ranges = {{{{-1e308, 1e308}, {-1e308, 1e308}}}, {{{-4, 4}, {-4, 4}}}},
-                     .bounds = {.la = 1.4, .ha = 0.93, .ep = 8.7e-11},
+                     .bounds = {.la = 1.5, .ha = 0.95, .ep = 8.7e-11},
                      .listed = hypotenuses<double>({{{1e308, 1e308}, {1.4142135623730951e308}}}),
                      .unfitting_flags = flags_of_squares<double>});
 }

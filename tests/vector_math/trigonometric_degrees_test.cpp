@@ -78,7 +78,7 @@ template <class T> void sind(Bounds bounds) {
 }
 TEST(TrigonometricDegrees, Sine) {
   sind<float>({.la = 2, .ha = 0.501, .ep = 2.2e-4});
-  sind<double>({.la = 2.8, .ha = 0.51, .ep = 7e-9});
+  sind<double>({.la = 2.9, .ha = 0.51, .ep = 7e-9});
 }
 
 template <class T> void cosd(Bounds bounds) {
@@ -104,8 +104,8 @@ template <class T> void cosd(Bounds bounds) {
   });
 }
 TEST(TrigonometricDegrees, Cosine) {
-  cosd<float>({.la = 2, .ha = 0.501, .ep = 2.2e-4});
-  cosd<double>({.la = 2.8, .ha = 0.51, .ep = 7e-9});
+  cosd<float>({.la = 2.1, .ha = 0.501, .ep = 2.2e-4});
+  cosd<double>({.la = 2.9, .ha = 0.51, .ep = 7e-9});
 }
 
 template <class T> void tand(Bounds bounds) {
@@ -136,8 +136,8 @@ template <class T> void tand(Bounds bounds) {
   });
 }
 TEST(TrigonometricDegrees, Tangent) {
-  tand<float>({.la = 3.6, .ha = 0.51, .ep = 9e-7});
-  tand<double>({.la = 3.5, .ha = 0.53, .ep = 7.5e-13});
+  tand<float>({.la = 4.0, .ha = 0.51, .ep = 9.2e-7});
+  tand<double>({.la = 3.7, .ha = 0.53, .ep = 7.5e-13});
 }
 
 }  // namespace

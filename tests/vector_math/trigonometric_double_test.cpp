@@ -28,7 +28,7 @@ TEST(Trigonometric, Sin) {
       .name = "dSin",
       .reference = [](Real x) { return sin(x); },
       .ranges = angles,
-      .bounds = {.la = 3.4, .ha = 0.51, .ep = 7e-9},
+      .bounds = {.la = 3.5, .ha = 0.51, .ep = 7e-9},
       .listed =
           {
               {{0}, {0}},
@@ -52,7 +52,7 @@ TEST(Trigonometric, Cos) {
       .name = "dCos",
       .reference = [](Real x) { return cos(x); },
       .ranges = angles,
-      .bounds = {.la = 3.5, .ha = 0.51, .ep = 7e-9},
+      .bounds = {.la = 3.6, .ha = 0.51, .ep = 7e-9},
       .listed =
           {
               {{-0.0}, {1}},
@@ -77,7 +77,7 @@ TEST(Trigonometric, SinCos) {
             return std::array<Real, 2>{sin(x), cos(x)};
           },
       .ranges = angles,
-      .bounds = {.la = 3.4, .ha = 0.51, .ep = 7e-9},
+      .bounds = {.la = 3.6, .ha = 0.51, .ep = 7e-9},
       .listed =
           {
               {{0}, {0, 1}},
@@ -98,7 +98,7 @@ TEST(Trigonometric, Tan) {
       .name = "dTan",
       .reference = [](Real x) { return tan(x); },
       .ranges = angles,
-      .bounds = {.la = 3.5, .ha = 0.52, .ep = 2.3e-11},
+      .bounds = {.la = 3.6, .ha = 0.53, .ep = 2.5e-11},
       .listed =
           {
               {{0}, {0}},

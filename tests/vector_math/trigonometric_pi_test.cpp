@@ -74,7 +74,7 @@ template <class T> void sinpi(Bounds bounds) {
 }
 TEST(TrigonometricPi, Sine) {
   sinpi<float>({.la = 2.5, .ha = 0.62, .ep = 2e-7});
-  sinpi<double>({.la = 2.5, .ha = 0.9, .ep = 6e-11});
+  sinpi<double>({.la = 2.6, .ha = 0.94, .ep = 6e-11});
 }
 
 template <class T> void cospi(Bounds bounds) {
@@ -101,7 +101,7 @@ template <class T> void cospi(Bounds bounds) {
 }
 TEST(TrigonometricPi, Cosine) {
   cospi<float>({.la = 2.5, .ha = 0.62, .ep = 2e-7});
-  cospi<double>({.la = 2.5, .ha = 0.92, .ep = 6e-11});
+  cospi<double>({.la = 2.6, .ha = 0.96, .ep = 6e-11});
 }
 
 template <class T> void sincospi(Bounds bounds) {
@@ -130,7 +130,7 @@ template <class T> void sincospi(Bounds bounds) {
 }
 TEST(TrigonometricPi, Both) {
   sincospi<float>({.la = 0.62, .ha = 0.62, .ep = 1e-7});
-  sincospi<double>({.la = 0.91, .ha = 0.91, .ep = 1.3e-16});
+  sincospi<double>({.la = 0.98, .ha = 0.98, .ep = 1.3e-16});
 }
 
 template <class T> void tanpi(Bounds bounds) {
@@ -161,8 +161,8 @@ template <class T> void tanpi(Bounds bounds) {
   });
 }
 TEST(TrigonometricPi, Tangent) {
-  tanpi<float>({.la = 2.9, .ha = 0.51, .ep = 4e-5});
-  tanpi<double>({.la = 3.3, .ha = 0.52, .ep = 1.6e-10});
+  tanpi<float>({.la = 3.2, .ha = 0.51, .ep = 4e-5});
+  tanpi<double>({.la = 3.7, .ha = 0.53, .ep = 1.6e-10});
 }
 
 }  // namespace

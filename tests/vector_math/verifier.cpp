@@ -201,8 +201,8 @@ template <class T, int Args, int Results, class R> class Verifier {
     }
   }
 
-  // Other processors estimate reciprocals differently, which moves the largest errors a little. What the accuracies
-  // promise, 4 units and 1, stays the limit.
+  // The bounds are errors that were found, with two makers' estimates of reciprocals. Others may be a little larger.
+  // What the accuracies promise, 4 units and 1, stays the limit.
   double bound(Accuracy accuracy) const {
     auto allowed = [](double bound, double promised) { return std::max(bound, std::min(1.1 * bound, promised)); };
     const auto& [la, ha, ep] = subject_.bounds;

@@ -90,7 +90,7 @@ template <class F, int n, class T> struct Modified : Unary<T> {
   }
 };
 
-// Largest error found: 1.47 ulp at 0x1.7a1e244e042afp+0.
+// Largest error found: 1.56 ulp at -0x1.8500000e6f7cbp+0.
 struct I0 : Modified<I0, 0, double> {
   static constexpr char name[] = "vdI0";
 
@@ -108,7 +108,7 @@ struct I0 : Modified<I0, 0, double> {
   }
 };
 
-// Largest error found: 2.93 ulp at -0x1.7970073a00413p+1.
+// Largest error found: 3.14 ulp at -0x1.7bc2356c5b04ap+1.
 struct I1 : Modified<I1, 1, double> {
   static constexpr char name[] = "vdI1";
 

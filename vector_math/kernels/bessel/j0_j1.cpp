@@ -3,8 +3,8 @@
 // Largest errors found:
 //   sJ0: 0.54 ulp at 0x1.f833p-3
 //   sJ1: 0.519 ulp at 0x1.f21d5ap-3
-//   dJ0: 1.17 ulp at 0x1.5e511900eb9edp+996
-//   dJ1: 1.30 ulp at -0x1.5de70616cbd1dp+642
+//   dJ0: 1.55 ulp at 0x1.4b892bf9b907ep+12
+//   dJ1: 1.54 ulp at 0x1.47fbc71d03ae3p+18
 // Next to the zeros beyond 38.5, the units are those of a sixteenth of the amplitude.
 #include "vector_math/exports.h"
 #include "vector_math/kernels/bessel/bessel.h"

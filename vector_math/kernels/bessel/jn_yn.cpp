@@ -2,8 +2,8 @@
 // precision errors grow with the order. Beyond x = n they count by the amplitude, not by a result near a zero.
 //
 // Largest errors found:
-//   order 3:    Jn 6.72 ulp at -0x1.50d81dea1b2d5p+1, Yn 4.54 ulp at 0x1.6d49e04dd069cp-1
-//   order 301:  Jn 198 ulp at -0x1.6c3f20d3f8b7cp+7, Yn 162 ulp at 0x1.b2f6bc760e224p+7
+//   order 3:    Jn 7.89 ulp at 0x1.56a6e2832339fp+1, Yn 5.07 ulp at 0x1.67e5b9f7d1ffap-1
+//   order 301:  Jn 233 ulp at 0x1.8bc7b4afa3de4p+7, Yn 173 ulp at 0x1.e244990098514p+5
 #include <algorithm>
 #include <cmath>
 #include <iterator>

@@ -3,8 +3,8 @@
 // Largest errors found:
 //   sY0: 0.5 ulp at 0x1.042222p+5
 //   sY1: 0.5 ulp at 0x1.4c510cp-46
-//   dY0: 1.23 ulp at 0x1.6736c6aae5185p+996
-//   dY1: 1.28 ulp at 0x1.6509cb920dd8ap+884
+//   dY0: 1.53 ulp at 0x1.5420687ec684cp+14
+//   dY1: 1.54 ulp at 0x1.49f209709ef5ep+18
 // Next to the zeros beyond 38.5, the units are those of a sixteenth of the amplitude.
 #include "vector_math/exports.h"
 #include "vector_math/kernels/bessel/bessel.h"

@@ -141,7 +141,7 @@ struct StridedCDivEP : CDivEP {
   }
 };
 
-// The numerators take back what their products lose. Largest relative error: 3.1e-16.
+// The numerators take back what their products lose. Largest relative error found: 6.1e-16.
 struct ZDivEP : Div<PuxComplex16> {
   L4 lanes(C a, C b, C& y) const {
     // a b + c d

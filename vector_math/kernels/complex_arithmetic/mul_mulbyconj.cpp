@@ -64,7 +64,7 @@ template <class T, bool by_conjugate> struct Mul : Binary<T> {
 };
 
 // One product and one fused operation for each part, unless they cancel: then what the product has lost would show.
-// Largest relative errors: 5.3e-5 in single precision, 9.0e-11 in double.
+// Largest relative errors found: 6.2e-5 in single precision, 1.2e-10 in double.
 template <class T, bool by_conjugate> struct MulEP : Mul<T, by_conjugate> {
   using typename Mul<T, by_conjugate>::C;
   using typename Mul<T, by_conjugate>::M;

@@ -1,6 +1,6 @@
 // The inverse hyperbolic tangent of complex numbers, and the arc tangent, which is the same rotated by 90 degrees:
 //   atanh z = ln(|1 + z|^2/|1 - z|^2)/4 + i atan2(2y, 1 - x^2 - y^2)/2.
-// Largest errors found: 0.5 ulp for floats, 0.502 for doubles.
+// Largest errors found: 0.5 ulp for floats, 0.531 for doubles.
 #include "vector_math/kernels/complex_elementary/logarithm_pairs.h"
 #include "vector_math/kernels/complex_elementary/per_element.h"
 

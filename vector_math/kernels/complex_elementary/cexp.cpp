@@ -70,7 +70,7 @@ struct CExpHA : CExp<CExpHA> {
   }
 };
 
-// e^x in single precision. Largest error found: 2.1 ulp.
+// e^x in single precision. Largest error found: 2.2 ulp.
 struct CExpLA : CExp<CExpLA> {
   static constexpr float largest_x = 0x1.5d589ep+6f;  // up to this size e^x is a normal float
 

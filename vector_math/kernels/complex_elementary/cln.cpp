@@ -99,7 +99,7 @@ struct FromTable {
   }
 };
 
-// Largest error found: 0.90 ulp.
+// Largest error found: 0.97 ulp at (0x1.b4ec5ep-123, 0x1.4ac8bp-124).
 struct HA : FromTable {
   static F8 near_one(const Norms& norms) { return narrowed(accurate_log1p(norms.low.d), accurate_log1p(norms.high.d)); }
   static I8 angle(Complex<F8> z, F8& y) {
@@ -118,7 +118,7 @@ template <class Atan2> struct QuickAngle {
   }
 };
 
-// Largest error found: 3.4 ulp.
+// Largest error found: 3.41 ulp at (0x1.f7b2c6p-118, 0x1.0a1438p-118).
 struct LA : FromTable, QuickAngle<SAtan2LA> {
   static F8 near_one(const Norms& norms) {
     F8 d = norms.d();
@@ -126,7 +126,7 @@ struct LA : FromTable, QuickAngle<SAtan2LA> {
   }
 };
 
-// Largest relative error: 2.3e-4.
+// Largest relative error: 2.3e-4 at (0x1.f93f26p+2, -0x1.0fc5fcp-8).
 struct EP : QuickAngle<SAtan2EP> {
   static F8 near_one(const Norms& norms) {
     F8 d = norms.d();

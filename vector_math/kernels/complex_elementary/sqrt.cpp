@@ -115,8 +115,8 @@ template <class T, int gap, class SqrtHA> struct SqrtLA : Sqrt<T> {
  private:
   static constexpr Part least = std::numeric_limits<Part>::min(), most = std::numeric_limits<Part>::max();
 };
-using CSqrtLA = SqrtLA<PuxComplex8, 18, CSqrtHA>;   // largest error found: 2.8 ulp
-using ZSqrtLA = SqrtLA<PuxComplex16, 32, ZSqrtHA>;  // largest error found: 2.5 ulp
+using CSqrtLA = SqrtLA<PuxComplex8, 18, CSqrtHA>;   // largest error found: 3.2 ulp
+using ZSqrtLA = SqrtLA<PuxComplex16, 32, ZSqrtHA>;  // largest error found: 3.3 ulp
 
 // Only the strided kernel follows the mode's flushing. The dense one gives subnormal parts to the routine as they are.
 struct DenseZSqrtHA : ZSqrtHA {

@@ -134,7 +134,7 @@ struct StridedZExpHA : ZExpHA {
   static constexpr char name[] = "vzExpI";
 };
 
-// The products of the real functions' rounded results. Largest error found: 2.0 ulp.
+// The products of the real functions' rounded results. Largest error found: 2.1 ulp.
 struct ZExpLA : ComplexExp<PuxComplex16> {
   static constexpr double largest_x = 0x1.6232affffffffp+9;  // up to this size e^x is a normal number
 

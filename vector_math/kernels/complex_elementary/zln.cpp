@@ -113,7 +113,7 @@ template <D4 P(D4)> D4 from_table(const Norm& norm) {
   return (fma(k, all(octave.head), log_head) + r_head) + fma(P(r), r * r, small);
 }
 
-// Largest error found: 0.76 ulp.
+// Largest error found: 0.82 ulp at (0x1.2ebfffffff72p-14, 0x1.a2f134a558ffep-15).
 struct HA {
   using Atan2 = DAtan2HA;
   static D4 P(D4 r) {
@@ -129,7 +129,7 @@ struct HA {
   static D4 least_in_two_parts(const Norm& norm, D4 angle) { return min(norm.rounded(), abs(angle)); }
 };
 
-// Largest error found: 3.4 ulp.
+// Largest error found: 3.41 ulp at (0x1.59801f5329efcp-8, 0x1.07dffc750921bp+0).
 struct LA {
   using Atan2 = DAtan2LA;
   static D4 P(D4 r) {
@@ -145,7 +145,7 @@ struct LA {
   static D4 least_in_two_parts(const Norm& norm, D4) { return norm.rounded(); }
 };
 
-// Largest relative error: 2.5e-9.
+// Largest relative error: 2.5e-9 at (0x1.31effffe353bfp+2, 0x1.76cf70dc9c742p-1).
 struct EP {
   using Atan2 = DAtan2EP;
   static D4 Q(D4 d) {

@@ -69,7 +69,7 @@ template <class T> struct Cbrt : Unary<T> {
   return {fma(m, inverse, all(-1.0f)), head, rest, e};
 }
 
-// Largest error found: 0.52 ulp at 0x1.afa572p-34.
+// Largest error found: 0.53 ulp at 0x1.f0b454p-115.
 struct FloatHA : Cbrt<float> {
   I8 lanes(F8 x, F8& y) const {
     y = with_sign(accurate_root<4>(reduced_by_estimate(x)), x);
@@ -77,7 +77,7 @@ struct FloatHA : Cbrt<float> {
   }
 };
 
-// It serves enhanced performance as well. Largest error found: 2.77 ulp at 0x1.717002p+125.
+// It serves enhanced performance as well. Largest error found: 2.78 ulp at 0x1.717002p-115.
 struct FloatLA : Cbrt<float> {
   I8 lanes(F8 x, F8& y) const {
     auto [r, head, rest, e] = reduced_by_estimate(x);
@@ -86,7 +86,7 @@ struct FloatLA : Cbrt<float> {
   }
 };
 
-// Largest error found: 0.51 ulp at -0x1.ffffff957648p-1.
+// Largest error found: 0.53 ulp at 0x1.0ff892d040bfdp+1022.
 struct DoubleHA : Cbrt<double> {
   L4 lanes(D4 x, D4& y) const {
     y = with_sign(accurate_root<8>(reduced(x, cbrt_centre)), x);
@@ -102,8 +102,8 @@ template <int terms> struct DoubleFromHead : Cbrt<double> {
     return not_normal<double>(x);
   }
 };
-using DoubleLA = DoubleFromHead<7>;  // largest error found: 1.49 ulp at -0x1.b790aa50ec8d7p-506
-using DoubleEP = DoubleFromHead<3>;  // largest relative error found: 2.3e-9 at -0x1.0000000000001p+0
+using DoubleLA = DoubleFromHead<7>;  // largest error found: 1.50 ulp at 0x1.b76a1bf884a43p+997
+using DoubleEP = DoubleFromHead<3>;  // largest relative error found: 2.4e-9 at 0x1.0000000000157p-472
 
 }  // namespace
 

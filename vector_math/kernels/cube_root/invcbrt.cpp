@@ -55,7 +55,7 @@ template <class T> struct InvCbrt : Unary<T> {
   }
 };
 
-// 2^-k (head + rest)(1 + r series(r)). Largest errors found: 0.51 ulp at -0x1.009228p+0 in float, 0.55 ulp at
+// 2^-k (head + rest)(1 + r series(r)). Largest errors found: 0.52 ulp at 0x1.07f7aep-102 in float, 0.55 ulp at
 // 0x1.0000020cc402p+0 in double.
 template <class T> struct HA : InvCbrt<T> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
@@ -78,8 +78,8 @@ template <class T, int terms> struct FromHead : InvCbrt<T> {
   }
 };
 using FloatLA = FromHead<float, 3>;    // largest error found: 1.61 ulp at -0x1.0011c6p+0
-using FloatEP = FromHead<float, 1>;    // largest relative error found: 5.3e-5 at -0x1.00002ep+0
-using DoubleLA = FromHead<double, 7>;  // largest error found: 3.50 ulp at -0x1.0000000029ep+991
+using FloatEP = FromHead<float, 1>;    // largest relative error found: 5.4e-5 at 0x1.00000ap-124
+using DoubleLA = FromHead<double, 7>;  // largest error found: 3.51 ulp at -0x1.000000714818ep+1003
 using DoubleEP = FromHead<double, 4>;  // largest relative error found: 1.1e-10 at -0x1.000000002079cp+991
 
 }  // namespace

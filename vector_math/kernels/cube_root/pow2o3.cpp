@@ -26,7 +26,7 @@ template <class T> struct Pow2o3 : Unary<T> {
   }
 };
 
-// 4^k (head + rest)(1 + r p(r)). Largest error found: 0.52 ulp at -0x1.305d2p+91.
+// 4^k (head + rest)(1 + r p(r)). Largest error found: 0.53 ulp at 0x1.408158p-122.
 struct FloatHA : Pow2o3<float> {
   I8 lanes(F8 x, F8& y) const {
     auto [r, head, rest, e] = reduced(x, pow2o3f_centre);
@@ -50,10 +50,10 @@ F8 power_la(F8 m) {
                     -0x1.c6ec12p-4f, 0x1.555514p-1f, 1.0f);
 }
 F8 power_ep(F8 m) { return polynomial(m, 0x1.5790ccp-6f, -0x1.49c99cp-3f, 0x1.d8f2c8p-1f, 0x1.bb2768p-3f); }
-using FloatLA = FloatWithoutTable<power_la>;  // largest error found: 2.02 ulp at -0x1.4ec9d2p+1
+using FloatLA = FloatWithoutTable<power_la>;  // largest error found: 2.03 ulp at 0x1.4bd58cp-122
 using FloatEP = FloatWithoutTable<power_ep>;  // largest relative error found: 5.2e-5 at 0x1.1e5428p-2
 
-// Largest error found: 0.52 ulp at -0x1.9fcd6f4d39938p-43.
+// Largest error found: 0.54 ulp at -0x1.27fb39a787e5fp+1021.
 struct DoubleHA : Pow2o3<double> {
   L4 lanes(D4 x, D4& y) const {
     auto [r, head, rest, e] = reduced(x, pow2o3_centre);
@@ -72,10 +72,10 @@ template <double... coefficients> struct DoubleFromHead : Pow2o3<double> {
     return not_normal<double>(x);
   }
 };
-// Largest error found: 1.54 ulp at -0x1.d80b2c1db34fep+2.
+// Largest error found: 1.55 ulp at -0x1.d809970de11b4p+1019.
 using DoubleLA = DoubleFromHead<-0x1.c6a85e62359abp-7, 0x1.3ab53150873bcp-6, -0x1.d7f79165bafafp-6,
                                 0x1.948b0fa0ac59dp-5, -0x1.c71c71c71d521p-4, 0x1.5555555555555p-1>;
-using DoubleEP = DoubleFromHead<4. / 81, -1. / 9, 2. / 3>;  // largest relative error found: 1.6e-9 at -0x1p+0
+using DoubleEP = DoubleFromHead<4. / 81, -1. / 9, 2. / 3>;  // largest relative error found: 1.7e-9 at -0x1p+1017
 
 }  // namespace
 

@@ -33,10 +33,10 @@ template <class T, int order> struct InvByEstimate : InvHA<T> {
   }
 };
 
-// Largest errors found: 1.84 ulp at -0x1.31ef8ap+125 in float, 0.52 ulp at -0x1.31effffffdda2p-1 in double.
+// Largest errors found: 1.97 ulp at 0x1.07400ap-81 in float, 0.53 ulp at -0x1.31effffffccfdp+1001 in double.
 template <class T> using InvLA = InvByEstimate<T, la_order<T>>;
 
-// Largest relative errors found: 3.2e-4 at -0x1.31effep+0 in float, 3.1e-11 at -0x1.31efffffff9ep-1 in double.
+// Largest relative errors found: 3.2e-4 at -0x1.31effep+0 in float, 3.2e-11 at -0x1.31efffffffbf4p+1005 in double.
 template <class T> using InvEP = InvByEstimate<T, ep_order<T>>;
 
 }  // namespace division

@@ -24,7 +24,7 @@ template <class T, int order> struct DivByEstimate : DivHA<T> {
   }
 };
 
-// In double precision low accuracy divides too. Largest error found: 3.07 ulp at (-0x1.f8dc1ep+1, -0x1.f95fc4p-2).
+// In double precision low accuracy divides too. Largest error found: 3.09 ulp at (0x1.f95b0cp+90, 0x1.f95fc4p+95).
 using DivLA = DivByEstimate<float, la_order<float>>;
 
 // Largest relative errors found: 3.2e-4 at (-0x1.f13308p+1, -0x1.31effep-2) in float,

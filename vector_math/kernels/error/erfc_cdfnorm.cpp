@@ -138,8 +138,8 @@ template <class F, class T = std::remove_const_t<decltype(F::last)>> struct Tail
 };
 
 // Largest errors found:
-//   erfc     0.94 ulp at 0x1.263d8ep+3 in float, 0.76 ulp at -0x1.ee1f809c6e796p-4 in double
-//   CdfNorm  0.84 ulp at -0x1.9e7dd8p+3, 0.78 ulp at -0x1.2c371b4d3574ap+5
+//   erfc     0.94 ulp at 0x1.263d8ep+3 in float, 0.83 ulp at 0x1.a8cf0ddee1941p+4 in double
+//   CdfNorm  0.84 ulp at -0x1.9e7dd8p+3, 0.79 ulp at -0x1.2c372305ad07ap+5
 template <class F> struct TailHA : Tail<F> {
   using typename Tail<F>::V, typename Tail<F>::M, typename Tail<F>::Series;
   M lanes(V x, V& y) const {
@@ -152,8 +152,8 @@ template <class F> struct TailHA : Tail<F> {
 };
 
 // Largest errors found:
-//   erfc     1.62 ulp at 0x1.287f3ap+2 in float, 2.17 ulp at 0x1.78afd48264e4cp+4 in double
-//   CdfNorm  1.53 ulp at -0x1.2c3ddap+3, 1.85 ulp at -0x1.0907f3be0c063p+5
+//   erfc     1.62 ulp at 0x1.287f3ap+2 in float, 2.21 ulp at 0x1.78afff030112bp+4 in double
+//   CdfNorm  1.53 ulp at -0x1.2c3ddap+3, 1.87 ulp at -0x1.0907f4b5b4cf1p+5
 template <class F> struct TailLA : Tail<F> {
   using typename Tail<F>::V, typename Tail<F>::M, typename Tail<F>::Series;
   M lanes(V x, V& y) const {

@@ -100,7 +100,7 @@ template <> struct Precision<double> {
   }
 };
 
-// Largest errors found: 0.97 ulp at 0x1.0d1df6p+124 in float, 1.02 ulp at 0x1.ffeaf56be701p-1 in double.
+// Largest errors found: 0.97 ulp at 0x1.0d1df6p+124 in float, 1.03 ulp at 0x1.fe98954b92f8dp-1 in double.
 template <class T> struct Erfcx : Unary<T> {
   using V = Register<T>;
   using P = Precision<T>;

@@ -16,7 +16,7 @@ struct DExp : Unary<double> {
   int rare(double x, double& y) const { return any_exponential<rare_exp>(x, y, limits); }
 };
 
-// Largest error found: 0.52 ulp at 0x1.7377135a980cep+6.
+// Largest error found: 0.53 ulp at 0x1.4fdd004717ba5p-1.
 struct DExpHA : DExp {
   L4 lanes(D4 x, D4& y) const {
     auto [n, steps] = nearest_exp_steps(x, 64 * log2_e<double>);
@@ -29,7 +29,7 @@ struct DExpHA : DExp {
   }
 };
 
-// Largest error found: 3.2 ulp.
+// Largest error found: 3.21 ulp at 0x1.84178ed16a891p+4.
 struct DExpLA : DExp {
   static constexpr Pair<double> ln2_by_1024 = {0x1.62e42fecp-11, 0x1.d1cf79abc9e3bp-42};
 
@@ -42,7 +42,7 @@ struct DExpLA : DExp {
   }
 };
 
-// Largest relative error found: 3.3e-9 at -0x1.4e18d12099eap-1.
+// Largest relative error found: 3.4e-9 at -0x1.620b9429619ccp+9.
 struct DExpEP : DExp {
   L4 lanes(D4 x, D4& y) const {
     auto [n, steps] = nearest_exp_steps(x, 128 * log2_e<double>);

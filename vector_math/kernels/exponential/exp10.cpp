@@ -39,7 +39,7 @@ double rare_exp10(double x) {
   return power_of_steps(int(n), p);
 }
 
-// Largest errors found: 0.52 ulp at 0x1.27f1fap+5 in float, 0.51 ulp at 0x1.23e6588af3e8fp-1 in double.
+// Largest errors found: 0.53 ulp at -0x1.238acp+5 in float, 0.54 ulp at 0x1.33f2672afdf13p+8 in double.
 template <class T> struct Exp10 : Unary<T> {
   using C = Constants<T>;
   static constexpr auto& name = C::name;

@@ -42,7 +42,7 @@ double rare_exp2(double x) {
   return times_power_of_two(head + head * (p + relative_rest), n >> 6);
 }
 
-// Largest errors found: 0.62 ulp at -0x1.7f104p-7 in float, 0.52 ulp at 0x1.ec9de86f29fe3p-1 in double.
+// Largest errors found: 0.62 ulp at -0x1.7f104p-7 in float, 0.53 ulp at -0x1.801569dd45507p-6 in double.
 template <class T> struct Exp2 : Unary<T> {
   using C = Constants<T>;
   static constexpr auto& name = C::name;

@@ -76,7 +76,7 @@ template <class T> inline Reduction<T> reduced(Register<T> x) {
   return {n, fma(-n, all(C::step.head), x), scale<C::bits>(head, steps), rest * scale<C::bits>(all(T(1)), steps)};
 }
 
-// Largest errors found: 0.56 ulp at 0x1.e67292p-8 in float, 0.61 ulp at 0x1.f9fb013c95d7dp-11 in double.
+// Largest errors found: 0.56 ulp at 0x1.e67292p-8 in float, 0.62 ulp at -0x1.00099e28704d7p-10 in double.
 template <class T> struct Expm1HA : Expm1<T, rare_exp> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     using C = Constants<T>;
@@ -97,7 +97,7 @@ template <class T> struct Expm1HA : Expm1<T, rare_exp> {
   }
 };
 
-// Largest errors found: 2.49 ulp at 0x1.5d571ap+6 in float, 2.96 ulp at 0x1.88f42c1c3409ap-9 in double.
+// Largest errors found: 2.50 ulp at 0x1.601ddap+6 in float, 2.97 ulp at 0x1.82d2ec28e2dc5p-9 in double.
 template <class T> struct Expm1LA : Expm1<T, Constants<T>::rare_exp_la> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     using C = Constants<T>;
@@ -109,7 +109,7 @@ template <class T> struct Expm1LA : Expm1<T, Constants<T>::rare_exp_la> {
   }
 };
 
-// Largest relative errors found: 2.4e-5 at 0x1.62e47ap-7 in float, 8.3e-10 at 0x1.62e42ff201665p-9 in double.
+// Largest relative errors found: 2.5e-5 at 0x1.62e47ap-7 in float, 8.4e-10 at 0x1.62e43002c546ep-9 in double.
 template <class T> struct Expm1EP : Expm1<T, Constants<T>::rare_exp_la> {
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     using C = Constants<T>;

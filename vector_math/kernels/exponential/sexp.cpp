@@ -29,7 +29,7 @@ struct ExpHA : Exp {
   int rare(float x, float& y) const { return any_exponential<rare_exp>(x, y, limits); }
 };
 
-// Largest error found: 2.6 ulp.
+// Largest error found: 2.64 ulp at -0x1.0fb666p+4.
 struct ExpLA : Exp {
   I8 lanes(F8 x, F8& y) const {
     auto [n, steps] = nearest_exp_steps(x, log2_e<float>);

@@ -84,7 +84,7 @@ struct DoubleHA : Unary<double> {
   }
 };
 
-// Largest relative error found: 2.9e-10 at 0x1.3f26fb0e104fbp+3.
+// Largest relative error found: 3.3e-10 at 0x1.3ef593fef3007p+3.
 struct DoubleEP : DoubleHA {
   static constexpr bool has_lanes = true;
   L4 lanes(D4 x, D4& y) const {

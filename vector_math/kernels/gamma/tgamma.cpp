@@ -130,7 +130,7 @@ struct Float : Unary<float> {
 };
 
 // In two parts. Where that leaves the rounding in doubt, extended precision decides, as in Ziv's strategy.
-// Largest error found: 0.516 ulp at -0x1.08ce6ed8b3872p+7.
+// Largest error found: 0.535 ulp at 0x1.37f0b013b4486p+7.
 struct Double : Unary<double> {
   static constexpr char name[] = "vdTGamma";
   using Environment = MixedEnvironment;

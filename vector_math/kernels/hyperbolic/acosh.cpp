@@ -62,9 +62,9 @@ inline D4 ln_with_rest(D4 y, D4, D4 x, L4 large) {
 using FloatLA = PlainAcosh<float, ln_la, root_series>;             // 2.81 ulp at 0x1.01cf7ep+0
 using FloatHA = AcoshHA<float, root_series>;                       // 0.91 ulp at 0x1.4d9b92p+1
 using FloatEP = PlainAcosh<float, ln_ep, short_series>;            // 1.6e-4 at 0x1.05d6f4p+0
-using DoubleLA = PlainAcosh<double, ln_with_rest, fitted_series>;  // 3.38 ulp at 0x1.00007fb3756b6p+0
+using DoubleLA = PlainAcosh<double, ln_with_rest, fitted_series>;  // 3.74 ulp at 0x1.0020007709a3p+0
 using DoubleHA = AcoshHA<double, fitted_series>;                   // 0.91 ulp at 0x1.4cdbc61c496f5p+1
-using DoubleEP = PlainAcosh<double, ln_ep, short_series>;          // 2.7e-10 at 0x1.00001f72069e5p+0
+using DoubleEP = PlainAcosh<double, ln_ep, short_series>;          // 3.2e-10 at 0x1.0000000000105p+0
 
 }  // namespace
 

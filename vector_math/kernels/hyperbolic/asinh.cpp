@@ -28,11 +28,11 @@ template <class T, Logarithm<T> ln> struct Asinh : Unary<T> {
 };
 
 // With the largest errors found, for EP relative ones.
-using FloatLA = Asinh<float, ln_la>;            // 2.09 ulp at -0x1.ffc8f6p-4
+using FloatLA = Asinh<float, ln_la>;            // 2.18 ulp at 0x1.0094a8p-3
 using FloatHA = Asinh<float, ln_ha<float>>;     // 0.72 ulp at 0x1.6b7b4ep-4
 using FloatEP = Asinh<float, ln_ep>;            // 1.5e-4 at 0x1.2aaabep-2
-using DoubleLA = Asinh<double, ln_la>;          // 3.56 ulp at -0x1.fff9a44fd8003p-12
-using DoubleHA = Asinh<double, ln_ha<double>>;  // 0.72 ulp at -0x1.ffd011290c403p-12
+using DoubleLA = Asinh<double, ln_la>;          // 3.58 ulp at -0x1.ffffd9a3f4415p-12
+using DoubleHA = Asinh<double, ln_ha<double>>;  // 0.85 ulp at -0x1.000006960df89p-9
 using DoubleEP = Asinh<double, ln_ep>;          // 3.0e-11 at -0x1.ffd0065c70f8ep-12
 
 }  // namespace

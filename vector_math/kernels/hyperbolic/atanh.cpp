@@ -52,7 +52,7 @@ template <class T, Logarithm<T> ln> struct Atanh : Unary<T> {
 using FloatLA = Atanh<float, ln_la>;            // 2.05 ulp at 0x1.fc292ep-5
 using FloatHA = Atanh<float, ln_ha<float>>;     // 0.58 ulp at -0x1.e65ab4p-11
 using FloatEP = Atanh<float, ln_ep>;            // 1.5e-4 at 0x1.2492fap-3
-using DoubleLA = Atanh<double, ln_la>;          // 3.57 ulp at 0x1.ffe87a33689aap-13
+using DoubleLA = Atanh<double, ln_la>;          // 3.59 ulp at 0x1.fff9bcf4afb8ep-13
 using DoubleHA = Atanh<double, ln_ha<double>>;  // 0.72 ulp at 0x1.ffe3b2a31f1f1p-13
 using DoubleEP = Atanh<double, ln_ep>;          // 3.0e-11 at 0x1.ffd004409752p-13
 

@@ -30,7 +30,7 @@ template <int bits> D4 reduced(D4 x, D4 shifted, Pair<double> parts = ln2_parts)
 
 inline D4 cosh_less_1_la(D4 r2) { return r2 * polynomial(r2, 0x1.55555cf16d299p-5, 0x1.ffffffffffdbdp-2); }
 
-// Largest error found: 0.75 ulp at 0x1.83a43f0c49c3dp-19.
+// Largest error found: 0.76 ulp at 0x1.5fffffffa6b0ep-9.
 struct CoshHA : Cosh<double> {
   static constexpr int bits = cosh_ha_bits;
 
@@ -49,7 +49,7 @@ struct CoshHA : Cosh<double> {
   }
 };
 
-// Largest error found: 1.52 ulp at 0x1.7f9204890a477p+2.
+// Largest error found: 1.54 ulp at 0x1.1fc939c653096p+3.
 struct CoshLA : Cosh<double> {
   static constexpr int bits = cosh_la_bits;
 

@@ -5,14 +5,14 @@
 //   sErfcInv    LA: 3.08 ulp at 0x1.0004c8p-1
 //   sErfcInv    HA: 0.502 ulp at 0x1.02bb54p-1
 //   sErfcInv    EP: 6.7e-5 at 0x1.0ffffcp-1
-//   dErfcInv    LA: 2.72 ulp at 0x1.10515a4ea1edfp-2
-//   dErfcInv    HA: 0.506 ulp at 0x1.79ffda2ddbc2ep-65
+//   dErfcInv    LA: 2.79 ulp at 0x1.0000042c3bf6bp-2
+//   dErfcInv    HA: 0.509 ulp at 0x1.85fbe26f512fcp-58
 //   dErfcInv    EP: 7.3e-9 at 0x1.0da358f1767dap-1
 //   sCdfNormInv LA: 2.90 ulp at 0x1.af683p-6
 //   sCdfNormInv HA: 0.502 ulp at 0x1.0107bcp-5
 //   sCdfNormInv EP: 6.7e-5 at 0x1.07f2c4p-2
-//   dCdfNormInv LA: 2.49 ulp at 0x1.4aaf6cd88c6c9p-3
-//   dCdfNormInv HA: 0.504 ulp at 0x1.510e3f41fe09cp-104
+//   dCdfNormInv LA: 2.73 ulp at 0x1.c08b4fe9b2ff8p-6
+//   dCdfNormInv HA: 0.508 ulp at 0x1.06d84a92c89ecp-740
 //   dCdfNormInv EP: 7.3e-9 at 0x1.0da35e11ad8c4p-2
 #include <cmath>
 #include <limits>

@@ -4,8 +4,8 @@
 //   sErfInv LA: 3.19 ulp at 0x1.fff672p-2
 //   sErfInv HA: 0.502 ulp at 0x1.c4a0f8p-2
 //   sErfInv EP: 6.7e-5 at 0x1.e0000ap-2
-//   dErfInv LA: 2.13 ulp at 0x1.70cf05ce167a2p-1
-//   dErfInv HA: 0.503 ulp at -0x1.83a17e14aeed7p-2
+//   dErfInv LA: 2.25 ulp at -0x1.7fffffc02a503p-1
+//   dErfInv HA: 0.504 ulp at 0x1.fbfffdfd74275p-2
 //   dErfInv EP: 7.3e-9 at -0x1.e4b94fa78b2e3p-2
 #include <bit>
 #include <cmath>

@@ -68,27 +68,27 @@ template <class T, Register<T> formula(Register<T>)> struct Asin : OnUnitInterva
   static constexpr const char* name = sizeof(T) == 4 ? "vsAsin" : "vdAsin";
 };
 
-// Largest errors found: 2.3 ulp at 0x1.0020b4p-1 in float, 2.1 ulp at 0x1.05cb4645f0e01p-1 in double.
+// Largest errors found: 2.3 ulp at 0x1.0020b4p-1 in float, 2.16 ulp at 0x1.0408774e4fd57p-1 in double.
 template <class T> using AsinLA = Asin<T, plain_asin<false>>;
 
-// Largest errors found: 0.75 ulp at 0x1.0d5c0cp-1 in float, 0.86 ulp at 0x1.0000032ffbc72p-1 in double.
+// Largest errors found: 0.76 ulp at 0x1.0ef006p-1 in float, 0.89 ulp at -0x1.0000009d0800ap-1 in double.
 // Where the processor estimates 1/sqrt to all bits, floats reach 0.98 ulp, and their arccosines 0.95.
 template <class T> using AsinHA = Asin<T, accurate_asin>;
 
-// Largest relative errors found: 6.1e-5 at 0x1.000082p-1 in float, 1.01e-9 at 0x1.000000796f792p-1 in double.
+// Largest relative errors found: 6.2e-5 at 0x1p-1 in float, 1.1e-9 at 0x1.0000007ec0245p-1 in double.
 template <class T> using AsinEP = Asin<T, plain_asin<true>>;
 
 template <class T, Register<T> formula(Register<T>)> struct Acos : OnUnitInterval<T, formula> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsAcos" : "vdAcos";
 };
 
-// Largest errors found: 1.3 ulp at -0x1.00208ep-1 in float, 1.3 ulp at 0x1.fc4419345d175p-1 in double.
+// Largest errors found: 1.3 ulp at -0x1.00208ep-1 in float, 1.31 ulp at 0x1.3600d9e2ae515p-1 in double.
 template <class T> using AcosLA = Acos<T, plain_acos<false>>;
 
-// Largest errors found: 0.8 ulp at -0x1.0a2774p-1 in float, 0.82 ulp at -0x1.0ef9bb5266b35p-1 in double.
+// Largest errors found: 0.8 ulp at -0x1.0a2774p-1 in float, 0.84 ulp at 0x1.3600b7dc7e813p-1 in double.
 template <class T> using AcosHA = Acos<T, accurate_acos>;
 
-// Largest relative errors found: 3.2e-5 at 0x1.fffeaep-1 in float, 5.5e-10 at 0x1.f1fd0007ff393p-1 in double.
+// Largest relative errors found: 3.2e-5 at 0x1.fffeaep-1 in float, 5.7e-10 at 0x1.efd0000fffb2dp-1 in double.
 template <class T> using AcosEP = Acos<T, plain_acos<true>>;
 
 }  // namespace

@@ -99,14 +99,14 @@ template <class T, Register<T> formula(Register<T>)> struct Asinpi : OnUnitInter
   static constexpr const char* name = sizeof(T) == 4 ? "vsAsinpi" : "vdAsinpi";
 };
 
-// Largest errors found: 2.7 ulp at 0x1.671cc2p-1 in float, 2.5 ulp at 0x1.65f8bd42b3c02p-1 in double.
+// Largest errors found: 2.7 ulp at 0x1.671cc2p-1 in float, 2.55 ulp at -0x1.629ba1cf1fcb3p-1 in double.
 template <class T> using AsinpiLA = Asinpi<T, plain_asinpi<false>>;
 
-// Largest errors found: 0.79 ulp at 0x1.897022p-125 in float, 0.96 ulp in double.
+// Largest errors found: 0.79 ulp at 0x1.897022p-125 in float, 1.01 ulp at 0x1.000002ab2c6fap-1 in double.
 // Tiny doubles, whose rests underflow, are up to 1 ulp off, and 1.06 with flushing.
 template <class T> using AsinpiHA = Asinpi<T, accurate_asinpi>;
 
-// Largest relative errors found: 6.1e-5 at 0x1.0000dcp-1 in float, 1.01e-9 at 0x1.0000007929575p-1 in double.
+// Largest relative errors found: 6.1e-5 at 0x1.0000dcp-1 in float, 1.1e-9 at -0x1.0000007e89b83p-1 in double.
 template <class T> using AsinpiEP = Asinpi<T, plain_asinpi<true>>;
 
 template <class T, Register<T> formula(Register<T>)> struct Acospi : OnUnitInterval<T, formula> {
@@ -116,10 +116,10 @@ template <class T, Register<T> formula(Register<T>)> struct Acospi : OnUnitInter
 // Largest errors found: 2.5 ulp at 0x1.da355ap-1 in float, 2.5 ulp at 0x1.fffffff699aa4p-1 in double.
 template <class T> using AcospiLA = Acospi<T, plain_acospi<false>>;
 
-// Largest errors found: 0.79 ulp at 0x1.efd99cp-2 in float, 0.81 ulp at 0x1.f20f725e18b84p-2 in double.
+// Largest errors found: 0.80 ulp at 0x1.eee878p-2 in float, 0.82 ulp at -0x1.0005497d7869bp-1 in double.
 template <class T> using AcospiHA = Acospi<T, accurate_acospi>;
 
-// Largest relative errors found: 3.2e-5 at 0x1.ffffap-1 in float, 5.5e-10 at 0x1.f1fd0007fd68ep-1 in double.
+// Largest relative errors found: 3.2e-5 at 0x1.ffffap-1 in float, 5.7e-10 at 0x1.efd0000ffe9dbp-1 in double.
 template <class T> using AcospiEP = Acospi<T, plain_acospi<true>>;
 
 }  // namespace

@@ -23,7 +23,7 @@ inline D4 beyond_breakpoint(const DoubleReduction& reduction, D4 rough_inverse, 
   return heads[breakpoint] + (t + fma(t, s * fma(s, even, odd), t_rest + rests[breakpoint] - excess));
 }
 
-// Largest error found: 0.88 ulp at (-0x1.722551a99a3a3p-1020, 0x1.8f61e598fe75cp+0).
+// Largest error found: 0.94 ulp at (0x1.3ad35de471edep-1020, 0x1.555566468938dp+0).
 struct DAtan2HA : Atan2<double> {
   L4 lanes(D4 a, D4 b, D4& y) const {
     // On the left, pi - angle = pi<double> - (angle - what that lacks), of which 15 bits will do.
@@ -51,7 +51,7 @@ inline D4 plus_datan_la(D4 offset, D4 t) {
   return fma(p, t, t) + offset;
 }
 
-// Largest error found: 2.7 ulp at (0x1.6da25f5b9595ep-1014, 0x1.6bab6de05b554p-1014).
+// Largest error found: 3.32 ulp at (0x1.22d52423d6553p+8, 0x1.2284f1b9b2d7fp+8).
 using DAtan2LA = Atan2FromTwoBreakpoints<double, rounded_quotient, plus_datan_la>;
 
 // Enhanced performance: a quotient to some 34 bits, and ten terms for atan(t)/t.

@@ -9,7 +9,7 @@ namespace {
 // 1/x to some 34 bits, for x in the range of floats.
 inline D4 rough_inverse(D4 x) { return reciprocal<2>(x, _mm256_cvtps_pd(_mm_rcp_ps(_mm256_cvtpd_ps(x)))); }
 
-// Largest error found: 0.74 ulp at 0x1.62304d0fe978bp-1.
+// Largest error found: 0.75 ulp at 0x1.600afc3b678bfp-1.
 inline D4 accurate_atan(D4 a) {
   DoubleReduction reduction = nearest_breakpoint(a, all(1.0));
   return beyond_breakpoint(reduction, rough_inverse(reduction.bottom), D4{});
@@ -19,7 +19,7 @@ struct AtanHA : AtanOfSize<double, accurate_atan> {
 };
 
 // The breakpoints are the multiples of 1/4 below 8, and infinity in place of 8.
-// Largest error found: 2.6 ulp at -0x1.003b6336e768fp-3.
+// Largest error found: 2.64 ulp at 0x1.000c56953cadp-3.
 struct AtanLA : Unary<double> {
   static constexpr int together = 2;
   void lanes(D4 x, D4& y) const {

@@ -28,7 +28,8 @@ inline AngleAndQuotient beyond_breakpoint(const DoubleReduction& reduction) {
 }
 inline D4 from_five_breakpoints(D4 a, D4 b) { return beyond_breakpoint(nearest_breakpoint(a, b)).angle; }
 
-// The lanes do sizes from 2^-994, and as far as pi x and its inverse are normal numbers. Largest error found: 0.83 ulp.
+// The lanes do sizes from 2^-994, and as far as pi x and its inverse are normal numbers.
+// Largest error found: 0.92 ulp at 0x1.a67f590d660f4p-2.
 constexpr double least_of_atanpi = 0x1p-994, largest_of_atanpi = 0x1.fffffffffffffp+1020;
 struct AtanpiHA : AtanpiFrom<double, from_five_breakpoints, least_corrected<double>, largest_of_atanpi> {
   static constexpr bool has_slow_lanes = true;
@@ -40,7 +41,7 @@ struct AtanpiHA : AtanpiFrom<double, from_five_breakpoints, least_corrected<doub
 
 // Two methods share the work: beyond_breakpoint() where the slope lies above its breakpoint's, so that u is positive,
 // and arctangent() elsewhere. Neighbouring lanes often differ in that, so each lane computes both and takes one.
-// Largest error found: 0.81 ulp at (-0x1.c3e59f038e23dp+334, -0x1.76cbcbe68d58bp+333).
+// Largest error found: 0.96 ulp at (-0x1.b9f2012d2584bp-9, 0x1.0f3184774d41bp-7).
 struct Atan2piHA : Atan2pi<double> {
   // For coordinates, and for u. Within these no rest that counts is subnormal.
   static constexpr double least = 0x1p-906, largest = 0x1.fffffffffffffp+960;
@@ -92,13 +93,13 @@ template <Formula<D4> angle> struct FragileAtan2pi : Atan2piFrom<double, angle> 
   static L4 fragile(D4 a, D4 b) { return either_outside(a, b, least_corrected<double>, 1 / least_corrected<double>); }
 };
 
-// Largest error found: 3.0 ulp at -0x1.fff3728f5e37cp-1.
+// Largest error found: 3.05 ulp at -0x1.ffc77f45e944dp-1.
 using AtanpiLA = AtanpiFrom<double, low_accuracy>;
 
 // Largest relative error found: 2.5e-9 at 0x1.4381800f3e44fp-22.
 using AtanpiEP = AtanpiFrom<double, enhanced_performance>;
 
-// Largest error found: 3.5 ulp at (-0x1.a2a21d3950496p+266, 0x1.a8c38447631cp+266).
+// Largest error found: 4.01 ulp at (0x1.fe23d80d1f7cfp+9, 0x1.fe23dde88eae1p+9).
 using Atan2piLA = SafeAtan2<FragileAtan2pi<low_accuracy>>;
 
 // Largest relative error found: 2.5e-9 at (0x1.2a626d7b4bep-1, 0x1.e67e78e817cdp+1).

@@ -16,7 +16,7 @@ inline F8 beyond_breakpoint(I8 breakpoint, F8 t, F8 rests) {
   return satan_heads[breakpoint] + (t + fma(s * fma(s, even, odd), t, rests));
 }
 
-// Largest error found: 0.86 ulp at (0x1.46cb1p+0, 0x1.a7e21cp-1).
+// Largest error found: 0.99 ulp at (0x1.44999p-124, 0x1.b06086p-123).
 struct SAtan2HA : Atan2<float> {
   static constexpr float least = 0x1p-124f;
 
@@ -47,7 +47,7 @@ inline F8 plus_satan_la(F8 offset, F8 t) {
   return fma(t, fma(s, odd, fma(even, s2, all(1.0f))), offset);
 }
 
-// Largest error found: 3.4 ulp at (0x1.bbaf26p+32, 0x1.d2e532p+32).
+// Largest error found: 3.49 ulp at (0x1.27e79cp-3, 0x1.25e18ap-3).
 using SAtan2LA = Atan2FromTwoBreakpoints<float, rounded_quotient, plus_satan_la>;
 
 // Enhanced performance: one of Newton's steps for 1/x, and four terms for atan(t)/t.

@@ -72,7 +72,7 @@ using AtanpiEP = AtanpiFrom<float, half_turns_from_two_breakpoints<F8, unfused_q
 // Largest error found: 0.84 ulp at (0x1.3dae9ap+69, -0x1.8a2b38p+68).
 using Atan2piHA = Atan2piFrom<float, from_five_breakpoints<false>, 0x1p-103f>;
 
-// Largest error found: 2.8 ulp.
+// Largest error found: 2.95 ulp at (-0x1.671cd2p-8, 0x1.699846p-8).
 using Atan2piLA = Atan2piFrom<float, half_turns_from_two_breakpoints<F8, rounded_quotient, ratio_la>>;
 
 // Largest relative error found: 2.3e-4 at (-0x1.f6387ap-1, 0x1.7932a6p+95).

@@ -9,7 +9,7 @@ struct Ln : Unary<double> {
   int rare(double x, double& y) const { return any_logarithm(x, y, rare_ln); }
 };
 
-// Largest error found: 0.74 ulp at 0x1.ff80684cbe71dp-1.
+// Largest error found: 0.75 ulp at 0x1.ff80184338637p-1.
 struct LnHA : Ln {
   L4 lanes(D4 x, D4& y) const {
     auto [head, rest] = accurate_ln(x);
@@ -25,7 +25,7 @@ template <D4 series(D4 r)> struct LnOfOnePart : Ln {
   }
 };
 using LnLA = LnOfOnePart<ln_series>;     // largest error found: 1.59 ulp at 0x1.00e0c15586714p+0
-using LnEP = LnOfOnePart<ln_series_ep>;  // largest relative error found: 3.3e-10 at 0x1.ff6fff00003dcp-1
+using LnEP = LnOfOnePart<ln_series_ep>;  // largest relative error found: 3.4e-10 at 0x1.ff6fff0000568p-1
 
 }  // namespace
 

@@ -69,7 +69,7 @@ struct Log2 : Unary<double> {
   static D4 log_of_power_of_2(D4 exponent) { return exponent; }
 };
 
-// Largest errors found: 0.51 ulp at 0x1.ff6e8f1c3a56cp-1 for log10, 0.50 ulp at 0x1.ff66abc79edbp-1 for log2.
+// Largest errors found: 0.52 ulp at 0x1.004059a6ba721p+0 for log10, 0.51 ulp at 0x1.ff60e8bf96029p-1 for log2.
 template <class Base> struct LogHA : Base {
   L4 lanes(D4 x, D4& y) const {
     auto& a = Base::series_ha;
@@ -100,10 +100,10 @@ template <class Base, int terms> struct LogOfOnePart : Base {
   }
 };
 
-// Largest errors found: 2.07 ulp at 0x1.00236a8ab5389p+0 for log10, 2.08 ulp at 0x1.0021ac103e31p+0 for log2.
+// Largest errors found: 2.10 ulp at 0x1.002003ae83311p+0 for log10, 2.09 ulp at 0x1.002114b8ade8p+0 for log2.
 template <class Base> using LogLA = LogOfOnePart<Base, 5>;
 
-// Largest relative errors found: 3.3e-10 at 0x1.ff6fff00004e7p-1 for log10, 3.3e-10 at 0x1.ff6fff00003dbp-1 for log2.
+// Largest relative errors found: 3.4e-10 at 0x1.ff6fff0009c37p-1 for log10, 3.4e-10 at 0x1.ff6fff00100f8p-1 for log2.
 template <class Base> using LogEP = LogOfOnePart<Base, 3>;
 
 }  // namespace

@@ -49,7 +49,7 @@ template <class T, Head kind> [[gnu::always_inline]] inline auto reduced_sum(Reg
   return SumReduction<T, decltype(of_head.row)>{sum, scaled_reciprocal<T>(of_head.R, sum), sum_error(head, x), of_head};
 }
 
-// Largest errors found: 0.62 ulp in float, 0.74 ulp at -0x1.ff8cbf977494dp-11 in double.
+// Largest errors found: 0.63 ulp at 0x1.001566p-9 in float, 0.75 ulp at -0x1.fedbb7acf844p-11 in double.
 template <class T> struct Log1pHA : Log1p<T> {
   using V = Register<T>;
   using C = Log1pConstants<T>;
@@ -83,9 +83,9 @@ template <F8 series(F8 f)> struct FloatWithoutTable : Log1p<float> {
   }
 };
 using FloatLA = FloatWithoutTable<ln_series_la>;  // largest error found: 1.96 ulp at 0x1.559efep-2
-using FloatEP = FloatWithoutTable<ln_series_ep>;  // largest relative error found: 1.4e-4 at 0x1.555556p-2
+using FloatEP = FloatWithoutTable<ln_series_ep>;  // largest relative error found: 1.5e-4 at 0x1.555556p-2
 
-// exponent ln 2 + (r + r^2 series(r) + ln(1/R)). Largest error found: 2.2 ulp.
+// exponent ln 2 + (r + r^2 series(r) + ln(1/R)). Largest error found: 2.59 ulp at 0x1.fffe119273cp-12.
 struct DoubleLA : Log1p<double> {
   L4 lanes(D4 x, D4& y) const {
     auto [sum, reciprocal, rest, of_head] = reduced_sum<double, short_head>(x);
@@ -96,7 +96,7 @@ struct DoubleLA : Log1p<double> {
   }
 };
 
-// (exponent ln 2 + r + ln(1/R)) + r^2 series(r). Largest relative error found: 3.3e-10 at -0x1.2001ffffdad8fp-10.
+// (exponent ln 2 + r + ln(1/R)) + r^2 series(r). Largest relative error found: 3.4e-10 at -0x1.2001fffe1caedp-10.
 struct DoubleEP : Log1p<double> {
   L4 lanes(D4 x, D4& y) const {
     auto [sum, reciprocal, rest, of_head] = reduced_sum<double, rounded_head>(x);

@@ -20,7 +20,7 @@ F8 series_ha(F8 f) {
                     -0x1.fffefp-3f, 0x1.555506p-2f, -0.5f);
 }
 
-// Largest error found: 0.93 ulp at 0x1.4309fp-1.
+// Largest error found: 0.94 ulp at 0x1.559d2ep+1.
 struct LnHA : Ln {
   I8 lanes(F8 x, F8& y) const {
     y = polynomial_ln<series_ha>(x);
@@ -37,7 +37,7 @@ template <F8 series(F8 f)> struct LnOfOnePart : Ln {
   }
 };
 using LnLA = LnOfOnePart<ln_series_of_degree_6>;  // largest error found: 3.94 ulp at 0x1.c3dff4p-1
-using LnEP = LnOfOnePart<ln_series_ep>;           // largest relative error found: 1.4e-4 at 0x1.555556p+0
+using LnEP = LnOfOnePart<ln_series_ep>;           // largest relative error found: 1.5e-4 at 0x1.555556p+0
 
 }  // namespace
 

@@ -30,7 +30,7 @@ struct Log2 : Unary<float> {
 // High accuracy reduces to c + r with a short c near 1/ln(base): log x = (exponent log 2 + log(c/R)) + r + r p(r),
 // where the head of the first sum is exact.
 
-// Largest error found: 0.77 ulp at 0x1.00902p+0.
+// Largest error found: 0.78 ulp at 0x1.00902p+0.
 struct Log10HA : Log10 {
   static constexpr float c = 0x1.bcp-2f, unit = 0x1p-9f;
 
@@ -46,7 +46,7 @@ struct Log10HA : Log10 {
   }
 };
 
-// Largest error found: 0.67 ulp at 0x1.fea69cp-1.
+// Largest error found: 0.69 ulp at 0x1.00b11p+0.
 struct Log2HA : Log2 {
   static constexpr float c = 0x1.7p+0f, unit = 0x1p-7f;
 
@@ -69,7 +69,7 @@ F8 second_order_horner(F8 x, const float (&a)[9]) {
   return fma(p, x, all(a[8]));
 }
 
-// Largest error found: 2.78 ulp at 0x1.555e4ap+0.
+// Largest error found: 2.79 ulp at 0x1.555e4ap+0.
 struct Log10LA : Log10 {
   I8 lanes(F8 x, F8& y) const {
     auto [exponent, f] = centred(x);
@@ -80,7 +80,7 @@ struct Log10LA : Log10 {
   }
 };
 
-// Largest error found: 2.08 ulp at 0x1.2bdc3cp+0.
+// Largest error found: 2.09 ulp at 0x1.2bdc3cp+0.
 struct Log2LA : Log2 {
   I8 lanes(F8 x, F8& y) const {
     auto [exponent, f] = centred(x);
@@ -91,7 +91,7 @@ struct Log2LA : Log2 {
   }
 };
 
-// Largest relative error found: 5.9e-5 at 0x1.55557p+0.
+// Largest relative error found: 6.0e-5 at 0x1.55557p+0.
 struct Log10EP : Log10 {
   static constexpr float log10_of_2 = 0x1.344136p-2f;
 
@@ -103,7 +103,7 @@ struct Log10EP : Log10 {
   }
 };
 
-// Largest relative error found: 5.9e-5 at 0x1.5554fep+0.
+// Largest relative error found: 6.0e-5 at 0x1.5554fep+0.
 struct Log2EP : Log2 {
   I8 lanes(F8 x, F8& y) const {
     auto [exponent, f] = centred(x);

@@ -15,7 +15,7 @@ struct Powr : Binary<double> {
   int rare(double x, double y, double& result) const { return by_rules_of_powr(x, y).store(result); }
 };
 
-// Largest error found: 0.92 ulp.
+// Largest error found: 1.12 ulp at (0x1.001cd11f3894ep+0, 0x1.802b8392672efp+20).
 template <class Rules> struct HA : Rules {
   static constexpr double limit = 0x1.f3ffeffffffffp+9;  // of |y log2 x|, below 1000: the result is safely normal
 
@@ -43,7 +43,7 @@ template <class Rules> struct HA : Rules {
   return {head, fma(r2, p, fma(r, all(c.rest), log_rest) + lost)};
 }
 
-// Largest error found: 1.6 ulp.
+// Largest error found: 2.81 ulp at (0x1.ff9e7d6f49321p-1, 0x1.ce8423db146e4p+19).
 template <class Rules> struct LA : Rules {
   static constexpr double limit = 1021.5;  // of |y log2 x|: the result is normal
   // Adding it rounds to N/256, with N in the low bits and above its last 8 a biased exponent.
@@ -67,7 +67,7 @@ template <class Rules> struct LA : Rules {
   }
 };
 
-// Largest relative error found: 1.4e-8 at (0x1.c710ea4dd7438p+1023, -0x1.e3147a01190ap-2).
+// Largest relative error found: 1.5e-8 at (0x1.ff6fff1ae4b9p-1, 0x1.36f7ad6e2e00bp+19).
 template <class Rules> struct EP : Rules {
   L4 lanes(D4 x, D4 y, D4& result) const { return plain_power(x, y, result); }
 };

@@ -36,7 +36,7 @@ template <class T, Slot slot> struct Powx : WithScalar<T> {
 
 constexpr double exponent_limit = 0x1.feffeffffffffp+9;  // of |b log2 x|, below 1022: the result is normal
 
-// Largest error found: 0.92 ulp.
+// Largest error found: 1.11 ulp at (0x1.001edbe92e47ap+0, 0x1.66c08e39614d3p+20).
 struct DoubleHA : Powx<double, high_accuracy> {
   L4 lanes(D4 x, D4& result) const {
     auto [head, f, steps] = accurate_exponent(x, all(b));
@@ -45,7 +45,7 @@ struct DoubleHA : Powx<double, high_accuracy> {
   }
 };
 
-// Largest error found: 1.3 ulp.
+// Largest errors found: 1.4 ulp, and 6.1 at (0x1.00d246fe1a2f5p-256, -4), which is multiplied out.
 struct DoubleLA : Powx<double, low_accuracy> {
   L4 lanes(D4 x, D4& result) const {
     auto [head, f, steps] = accurate_exponent(x, all(b));
@@ -56,12 +56,12 @@ struct DoubleLA : Powx<double, low_accuracy> {
   }
 };
 
-// Largest relative error found: 1.4e-8.
+// Largest relative error found: 1.5e-8 at (0x1.ff6fff1ae4b9p-1, 0x1.36f7ad6e2e00bp+19).
 struct DoubleEP : Powx<double, enhanced_performance> {
   L4 lanes(D4 x, D4& result) const { return plain_power(x, all(b), result); }
 };
 
-// Largest error found: 1.05 ulp.
+// Largest error found: 1.10 ulp at (0x1.ff701ep-1, 0x1.3425ccp+16).
 struct FloatHA : Powx<float, high_accuracy> {
   I8 lanes(F8 x, F8& result) const { return plain_power(x, all(b), result); }
 };
@@ -88,7 +88,7 @@ struct FloatHA : Powx<float, high_accuracy> {
   return {upper, rest + (head - upper)};
 }
 
-// Largest error found: 6.2 ulp.
+// Largest error found: 8.97 ulp at (0x1.fbf9dap-1, 0x1.e60fa4p+12).
 struct FloatLA : Powx<float, low_accuracy> {
   static constexpr float limit = 0x1.033ep+6f;  // of |b ln x|, some 93 ln 2: the result's last bits are normal too
 
@@ -108,7 +108,7 @@ F8 ln_series_of_degree_5(F8 f) {
   return polynomial(f, 0x1.566a18p-3f, -0x1.84968cp-3f, 0x1.96c58p-3f, -0x1.fe1e1ep-3f, 0x1.555a06p-2f, -0.5f);
 }
 
-// Largest relative error found: 3.1e-4.
+// Largest relative error found: 3.8e-4 at (0x1.555dfp+0, -0x1.2e4728p+8).
 struct FloatEP : Powx<float, enhanced_performance> {
   I8 lanes(F8 x, F8& result) const { return polynomial_power<ln_series_of_degree_5>(x, all(b), result); }
 };

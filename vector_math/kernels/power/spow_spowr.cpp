@@ -15,8 +15,8 @@ struct Powr : Binary<float> {
   int rare(float x, float y, float& result) const { return by_rules_of_powr(x, y).store(result); }
 };
 
-// Largest error found: 1.05 ulp, for bases near 1 with large exponents. Powr leaves subnormal bases to scalar steps in
-// float, which reach 1.26 ulp at (0x1.8268p-136, -0x1.d3cfe2p-1).
+// Largest error found: 1.10 ulp at (0x1.ff701ep-1, 0x1.3427f4p+16). Powr leaves subnormal bases to scalar steps in
+// float, which reach 1.69 ulp at (0x1.936ep-131, -0x1.f6b016p-1).
 template <class Rules> struct HA : Rules {
   I8 lanes(F8 x, F8 y, F8& result) const { return plain_power(x, y, result); }
 };
@@ -37,7 +37,7 @@ template <class Rules> struct HA : Rules {
   return {head, fma(r, p, (shuffled<8>(power_log2f_rest, row) + linear_lost) + lost)};
 }
 
-// Largest error found: 2.74 ulp at (0x1.e586a2p-1, 0x1.981e4cp+10).
+// Largest error found: 3.08 ulp at (0x1.e942d4p-1, 0x1.dcfb62p+10).
 template <class Rules> struct LA : Rules {
   static constexpr float largest_base = 0x1.8p+125f;  // its estimated reciprocal is safely normal
   static constexpr float limit = 125.5f;              // of |y log2 x|: the result is normal
@@ -60,7 +60,7 @@ template <class Rules> struct LA : Rules {
   }
 };
 
-// Largest relative error found: 1.7e-4 at (0x1.172a2p+0, -0x1.ba1964p+9).
+// Largest relative error found: 1.9e-4 at (0x1.556944p+0, -0x1.2e2484p+8).
 template <class Rules> struct EP : Rules {
   I8 lanes(F8 x, F8 y, F8& result) const { return polynomial_power<ln_series_of_degree_6>(x, y, result); }
 };

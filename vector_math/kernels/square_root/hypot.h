@@ -89,7 +89,7 @@ template <int head_bits, int binades, class V> Pair<V> sum_of_squares(V a, V b) 
   return {fma(y_head, y_head, x_head * x_head), fma(y_rest, y_head, fma(y_rest, y, (x + x_head) * x_rest))};
 }
 
-// Largest error found: 0.66 ulp at (0x1.1fa582p-2, 0x1.43dfbp-6).
+// Largest error found: 0.67 ulp at (-0x1.1f8ca2p-2, -0x1.527324p-6).
 struct SHypotHA : Hypot<float> {
   I8 lanes(F8 a, F8 b, F8& y) const {
     auto [head, rest] = sum_of_squares<5, 4>(a, b);
@@ -104,7 +104,7 @@ struct SHypotHA : Hypot<float> {
   }
 };
 
-// Largest error found: 1.18 ulp at (0x1.6e9194p-18, -0x1.bbcf8p-23).
+// Largest error found: 1.21 ulp at (-0x1.6a4556p-29, 0x1.8d1c0ap-38).
 struct SHypotLA : Hypot<float> {
   I8 lanes(F8 a, F8 b, F8& y) const {
     F8 sum = fma(b, b, a * a);

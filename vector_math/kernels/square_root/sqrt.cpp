@@ -71,7 +71,7 @@ D4 root_ha(D4 x, D4 r, D4 e) { return fma(x, r, r * (e * inverse_root_series(e))
 D4 root_la(D4 x, D4 r, D4 e) { return r * (x * fma(inverse_root_series(e), e, all(1.0))); }
 D4 root_ep(D4 x, D4 r, D4 e) { return r * (x * inverse_root_factor_ep(e)); }
 using DoubleHA = DoubleSqrt<root_ha>;  // largest error found: 0.53 ulp at 0x1.fd22ef234dadap+411
-using DoubleLA = DoubleSqrt<root_la>;  // largest error found: 1.99 ulp at 0x1.fd22ef225fa27p+411
+using DoubleLA = DoubleSqrt<root_la>;  // largest error found: 2.03 ulp at 0x1.ff2389b090e6ap+1019
 using DoubleEP = DoubleSqrt<root_ep>;  // largest relative error found: 3.1e-11 at 0x1.e19db5b184065p+1
 
 }  // namespace

@@ -57,7 +57,7 @@ template <int parts> L4 polynomial_cosine(D4 x, D4& y, const auto& coefficients)
   return ~(abs(x) <= limit);
 }
 
-// Largest error found: 3.4 ulp at 0x1.f851caf851abfp+2.
+// Largest error found: 3.42 ulp at 0x1.e0bca13ff5267p+14.
 struct SinLA : WithLargeAngles<false> {
   static constexpr double coefficients[] = {-0x1.9f1517e9f65fp-41, 0x1.60e6bee01d83ep-33,  -0x1.ae6355aaa4a53p-26,
                                             0x1.71de3806add1ap-19, -0x1.a01a019a659ddp-13, 0x1.111111110a573p-7,

@@ -58,7 +58,7 @@ struct DSinCosHA : DSinCosWithLargeAngles {
   }
 };
 
-// Largest error found: 3.3 ulp at 0x1.8c3b7828c9516p+0.
+// Largest error found: 3.44 ulp at -0x1.e4958fb346e38p-4.
 struct DSinCosLA : DSinCosWithLargeAngles {
   static constexpr double coefficients[] = {-0x1.9f0d60811aac8p-41, 0x1.60e6857a2f22p-33,   -0x1.ae63546002231p-26,
                                             0x1.71de38030feap-19,   -0x1.a01a019a5b86dp-13, 0x1.111111110a4a6p-7,

@@ -12,7 +12,7 @@ struct Tan : Unary<double> {
   static constexpr bool has_slow_lanes = true;
 };
 
-// Largest error found: 0.52 ulp at -0x1.b9941d4415dccp+865.
+// Largest error found: 0.53 ulp at 0x1.9ff5d12c26eebp-4.
 struct TanHA : Tan {
   L4 lanes(D4 x, D4& y) const {
     L4 small = abs(x) <= small_angle_limit;
@@ -61,14 +61,14 @@ template <int parts, Ratio<D4> rational(D4, D4)> struct RationalTan : Tan {
   }
 };
 
-// Largest error found: 3.4 ulp.
+// Largest error found: 3.52 ulp at 0x1.db87ed0fac9fep+17.
 inline Ratio<D4> rational_la(D4 r, D4 square) {
   return {fma(square * polynomial(square, -0x1.f637dce2a38p-18, 0x1.6fc6fdce5d301p-9, -0x1.06b97be36d389p-3), r, r),
           polynomial(square, -0x1.b525b03bc92a6p-13, 0x1.7e7b68ac28a56p-6, -0x1.d8b213470beeep-2, 1.0)};
 }
 using TanLA = RationalTan<3, rational_la>;
 
-// Largest relative error found: 2.3e-11 at -0x1.bd7f63204d67bp-26.
+// Largest relative error found: 2.5e-11 at 0x1.67e57cdd4dc54p+15.
 inline Ratio<D4> rational_ep(D4 r, D4 square) {
   return {r * polynomial(square, 0x1.45c936ed9193ap-10, -0x1.079ff5bf6a4dfp-3, 0x1.27e949512aa02p+0),
           polynomial(square, 0x1.2e825cc67d22p-6, -0x1.072e2e400ec37p-1, 0x1.27e949510e8dep+0)};

@@ -46,7 +46,7 @@ template <bool cosine> struct SinOrCos : Unary<float> {
   }
 };
 
-// sin r = r + r^3 p(r^2), in double precision. Largest error found: 0.88 ulp.
+// sin r = r + r^3 p(r^2), in double precision. Largest error found: 0.88 ulp at 0x1.fc0872p+18.
 template <bool cosine> struct HighAccuracy : SinOrCos<cosine> {
   I8 lanes(F8 x, F8& y) const {
     auto [n, sign] = this->half_turns(x);
@@ -79,7 +79,7 @@ template <bool cosine> struct LowAccuracy : SinOrCos<cosine> {
   }
 };
 
-// sin r = c r + r^3 p(r^2). Largest relative error found: 1.9e-4.
+// sin r = c r + r^3 p(r^2). Largest relative error found: 1.9e-4 at 0x1.f9cbe2p+8.
 template <bool cosine> struct EnhancedPerformance : SinOrCos<cosine> {
   static constexpr float limit = 10000;  // what two parts of pi lack grows with n
   I8 lanes(F8 x, F8& y) const {

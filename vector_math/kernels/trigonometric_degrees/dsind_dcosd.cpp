@@ -53,7 +53,7 @@ template <bool cosine> struct FromPolynomial : SindOrCosd<cosine> {
 };
 
 // sin(r degrees) = r pi/180 + r^3 p(r^2), and cos r = sin(90 - |r|).
-// Largest error found: 2.8 ulp for dSind at 0x1.1997a8b5618e6p+16.
+// Largest error found: 2.81 ulp for dSind at -0x1.6400402ccf996p+19.
 template <bool cosine> struct LowAccuracy : FromPolynomial<cosine> {
   static D4 of_small(D4 a) {
     auto [n, sign] = half_turns_in<false>(a);

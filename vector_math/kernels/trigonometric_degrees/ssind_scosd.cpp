@@ -45,7 +45,7 @@ template <bool cosine> struct HighAccuracy : SindOrCosd<cosine> {
   static F8 of_small(F8 a) { return in_double_precision<cosine>(a); }
 };
 
-// Largest error found: 2.0 ulp for sCosd at 0x1.f2fd8p-1.
+// Largest error found: 2.03 ulp for sCosd at -0x1.3a3cbp+2.
 template <bool cosine> struct LowAccuracy : SindOrCosd<cosine> {
   static F8 of_small(F8 a) { return in_single_precision<cosine>(a, PUX_SDEG_RCP180, PUX_SDEG_LA_COEFFS); }
 };

@@ -42,10 +42,10 @@ template <class T> struct TandHA : OfDegrees<Tand<T, tangent_of_sum>> {
   static constexpr int together = sizeof(T) == 4 ? 2 : 4;
 };
 
-// Largest errors found: 3.6 ulp in float, 3.5 ulp at 0x1.67f8b4ef212b3p+6 in double.
+// Largest errors found: 3.92 ulp at 0x1.c8432cp+1 in float, 3.63 ulp at 0x1.7aa2e58391473p+16 in double.
 template <class T> using TandLA = OfDegrees<Tand<T, plain_tangent_of_sum<true>>>;
 
-// Largest relative errors found: 9e-7 in float, 7.5e-13 at -0x1.dc4da7b4000e6p+27 in double.
+// Largest relative errors found: 9.2e-7 at 0x1.5cbbd2p+6 in float, 7.5e-13 at -0x1.dc4da7b4000e6p+27 in double.
 template <class T> using TandEP = OfDegrees<Tand<T, plain_tangent_of_sum<false>>>;
 
 }  // namespace

@@ -34,7 +34,7 @@ inline D4 rounded_product(Pair<D4> a, Pair<D4> b) {
   return (a.head * b.rest + (lost + a.rest * b.head)) + product;
 }
 
-// Largest error found: 0.91 ulp at 0x1.fff6160e01872p-2.
+// Largest error found: 0.96 ulp at 0x1.cf6ea8a407563p+3.
 struct DoubleSinCos : TwoResults<double> {
   static constexpr int together = 2;  // more would spill
   void lanes(D4 x, D4& sine, D4& cosine) const {

@@ -27,7 +27,7 @@ constexpr float float_coefficients[] = {0x1.3ep-4f, -0x1.32535ap-1f, 0x1.4668f2p
 template <bool cosine> using FloatLA = FromPolynomial<float, cosine, float_coefficients>;
 
 // sin(pi r) = 3r - 4r^3 + r (1 - 4r^2) p(r^2), to which 2r comes last.
-// Largest error found: 0.89 ulp at -0x1.00026c613a4b4p+0.
+// Largest error found: 0.92 ulp at 0x1.3f5f021d3063p-11.
 inline D4 accurate_sinpi(D4 r) {
   D4 p = polynomial(r * r, -0x1.9bbc10847e5fbp-23, 0x1.6c36992204019p-18, -0x1.e3423701010dep-14, 0x1.db7a43ef40de2p-10,
                     -0x1.490a4b733e92fp-6, 0x1.288a7a8a88cb9p-3, -0x1.33e31eceb2105p-1, 0x1.21fb54442d184p-3);
@@ -38,7 +38,7 @@ inline D4 accurate_sinpi(D4 r) {
 using DoubleSinHA = SinpiOrCospi<double, false, accurate_sinpi>;
 
 // cos(pi r) = u (1 + v) with s = 4r^2, u = 1 - s and v = s q(s), each in two parts.
-// Largest error found: 0.92 ulp at 0x1.fff64fee70958p-2.
+// Largest error found: 0.94 ulp at -0x1.dffaea1815e7ep+2.
 inline D4 accurate_cospi(D4 r) {
   constexpr double q_rest = 0x1.4e8b079d82907p-57;  // of its constant term
   auto [s, s_rest] = two_product(r + r, r + r);
@@ -51,7 +51,7 @@ inline D4 accurate_cospi(D4 r) {
 }
 using DoubleCosHA = SinpiOrCospi<double, true, accurate_cospi>;
 
-// Largest error found: 2.5 ulp for dCospi at 0x1.917bcfd3a0001p-20.
+// Largest error found: 2.53 ulp for dCospi at 0x1.60cb6a43755c9p-22.
 template <bool cosine> using DoubleLA = FromPolynomial<double, cosine, sinpi_coefficients>;
 
 // Largest relative error found: 5.2e-11 for dSinpi at -0x1.31eef5330c369p+6.

@@ -23,7 +23,7 @@ template <int steps_per_unit, class V> Steps<V> in_steps(V x) {
 }
 
 // From the nearest of tangent_at()'s steps.
-// Largest errors found: 0.51 ulp at -0x1.fc1afep+0 in float, 0.52 ulp at -0x1.b77ffde132093p-6 in double.
+// Largest errors found: 0.51 ulp at -0x1.fc1afep+0 in float, 0.53 ulp at 0x1.f001581c06288p-1 in double.
 // Tiny results, whose rests underflow, are up to 1 ulp off.
 template <class T> struct TanpiHA : Tanpi<T> {
   using V = Register<T>;
@@ -58,7 +58,7 @@ template <class T, const auto& p, const auto& q> struct RationalTanpi : Tanpi<T>
   }
 };
 
-// Largest error found: 2.9 ulp at -0x1.1fe7ccp+1.
+// Largest error found: 3.18 ulp at 0x1.ffaefap-3.
 constexpr float float_la_p[] = {-0x1.7c37ep+1f, 0x1.921faep+1f};
 constexpr float float_la_q[] = {0x1.e49ce2p-1f, -0x1.0f10c8p+2f, 0x1.fffff8p-1f};
 using FloatLA = RationalTanpi<float, float_la_p, float_la_q>;
@@ -68,7 +68,7 @@ constexpr float float_ep_p[] = {-0x1.135334p+1f, 0x1.921facp+1f};
 constexpr float float_ep_q[] = {-0x1.fc543cp+1f, 1};
 using FloatEP = RationalTanpi<float, float_ep_p, float_ep_q>;
 
-// Largest error found: 3.3 ulp at -0x1.6f3620feb0086p+22.
+// Largest error found: 3.60 ulp at -0x1.a3f5497ff9a53p+4.
 constexpr double double_la_p[] = {-0x1.bb103d68ee571p-5, 0x1.0c8580fa6b9b9p+0, -0x1.08bb113b2d25ap+2, pi<double>};
 constexpr double double_la_q[] = {0x1.3727e6e36b82fp-8, -0x1.336a7eaff7f8ep-2, 0x1.401cce5f3a97bp+1,
                                   -0x1.26d16675186p+2, 1};
