@@ -184,6 +184,9 @@ TEST(Threads, CallersDontWaitForEachOther) {
   });
 }
 
+// The thread checker asks this. Without it, it ends a forked child that starts threads.
+extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
+
 // Also where it may start no threads, as in a container with a limit.
 TEST(Threads, AForkedChildComputes) {
   for (const bool may_start_threads : {true, false}) {
