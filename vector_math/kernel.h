@@ -229,16 +229,21 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   static constexpr bool dense = std::is_same_v<Array<float>, Dense<float>>;
 
   // Strided arrays often advance by one element, or hold one number for all. Where the lanes do everything, to gather
-  // and to scatter elements one by one would take longer than the maths.
-  static constexpr bool minds_steps = !dense && lanes_do_all;
+  // and to scatter elements one by one would take longer than the maths. With one argument there's little to gain,
+  // since unit increments lead to the dense kernel.
+  static constexpr bool minds_steps = !dense && lanes_do_all && sizeof...(A) > 1;
 
-  template <class T> static Register<T> load(Array<const T> array, i64 i, int live = width) {
+  template <class T> static Register<T> load(Array<const T> array, i64 i) {
+    if constexpr (dense) return Lanes<T>::load(&array[i]);
     if constexpr (minds_steps) {
-      if (live == width && array.step == 1) return Lanes<T>::load(&array[i]);
-      if (live == width && array.step == 0) return Lanes<T>::gather([&](int) -> const T& { return *array.base; });
+      if (array.step == 1) return Lanes<T>::load(&array[i]);
+      if (array.step == 0) return Lanes<T>::gather([&](int) -> const T& { return *array.base; });
     }
+    return Lanes<T>::gather([&](int k) -> const T& { return array[i + k]; });
+  }
+  template <class T> static Register<T> load(Array<const T> array, i64 i, int live) {
     if constexpr (dense)
-      if (live == width) return Lanes<T>::load(&array[i]);
+      if (live == width) return load(array, i);
     if constexpr (dense && std::is_arithmetic_v<T>)
       return Lanes<T>::load(&array[i], live, F::fill ? T(*F::fill) : array[i]);
     else
@@ -252,18 +257,24 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
     return x;
   }
 
-  template <class T> static void store(Array<T> array, i64 i, Register<T> v, int live = width) {
+  template <class T> static void store(Array<T> array, i64 i, Register<T> v) {
+    if constexpr (dense) return Lanes<T>::store(&array[i], v);
     if constexpr (minds_steps)
-      if (live == width && array.step == 1) return Lanes<T>::store(&array[i], v);
+      if (array.step == 1) return Lanes<T>::store(&array[i], v);
+    store_elements(array, i, v, width);
+  }
+  template <class T> static void store(Array<T> array, i64 i, Register<T> v, int live) {
     if constexpr (dense)
-      if (live == width) return Lanes<T>::store(&array[i], v);
-    if constexpr (dense && std::is_arithmetic_v<T>) {
+      if (live == width) return store(array, i, v);
+    if constexpr (dense && std::is_arithmetic_v<T>)
       Lanes<T>::store(&array[i], live, v);
-    } else {
-      Elements<T> elements(v);
+    else
+      store_elements(array, i, v, live);
+  }
+  template <class T> static void store_elements(Array<T> array, i64 i, Register<T> v, int live) {
+    Elements<T> elements(v);
 #pragma GCC unroll 8
-      for (int k = 0; k < width; ++k)
-        if (k < live) array[i + k] = elements.at[k];
-    }
+    for (int k = 0; k < width; ++k)
+      if (k < live) array[i + k] = elements.at[k];
   }
 };
