@@ -33,3 +33,8 @@ add_source_options("${align_loops}" "integration/integrators")
 # begins a cache line and no loop is moved within it, they are fast, and other sources don't change that.
 set(align_functions -falign-functions=64 -falign-loops=1)
 add_source_options("${align_functions}" "distributions/(binomial|chi_square|poisson)")
+
+# Pairs of registers, which complex numbers take, travel to the functions for rare lanes in memory. GCC would copy them
+# by halves, and whoever then reads a whole register waits for both.
+set(copy_whole_registers -mmove-max=256 -mstore-max=256)
+add_source_options("${copy_whole_registers}" "complex_(arithmetic|elementary)/.*")

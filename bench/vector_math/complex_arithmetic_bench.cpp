@@ -38,6 +38,7 @@ template <class T> auto unit(T x) { return std::polar(T(1), x); }
 
 Compare<C, float> cAbs("cAbs", {-10, 10}, {{"loop", each<modulus<C>>}});
 Compare<Z, double> zAbs("zAbs", {-10, 10}, {{"loop", each<modulus<Z>>}});
+Compare<Z, double> zAbs_large("zAbs/large", {1e11, 1e15}, {{"loop", each<modulus<Z>>}});
 Compare<C, float> cArg("cArg", {-10, 10}, {{"loop", each<angle<C>>}});
 Compare<Z, double> zArg("zArg", {-10, 10}, {{"loop", each<angle<Z>>}});
 Compare<float, C> cCIS("cCIS", {-10, 10}, {{"loop", each<unit<float>>}});
