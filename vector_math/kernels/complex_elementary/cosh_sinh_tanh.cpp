@@ -96,19 +96,27 @@ template <Angle<D4> reduce(D4)> Unrounded tanh_in_pairs(Complex<D4> z) {
   Pair<D4> divisor = sinh * sinh + cos * cos;
   return {sinh * cosh / divisor, cos * sin / divisor, rare};
 }
+
+// For a tiny z, cosh z = 1 + ixy.
+Unrounded cosh_of_tiny(Complex<D4> z) {
+  L4 rare = extreme(z, {0x1p-450, 0x1p-60});  // the product's second part is a normal number
+  auto [x, y] = harmless(z, rare);
+  return {exactly(1.0), two_product(x, y), rare};
+}
+
 // cos z = cosh iz
 template <Unrounded cosh(Complex<D4>)> Unrounded of_iz(Complex<D4> z) { return cosh({-z.im, z.re}); }
 
 }  // namespace
 
 PUX_PER_ELEMENT(Cosh, 500.0, Reporting, qor_pux_kernel_ccosh_scalar, cosh_in_pairs<reduce_small>,
-                by_angle<cosh_in_pairs<reduce_large>, not_done>)
+                by_angle<cosh_in_pairs<reduce_large>, cosh_of_tiny>)
 PUX_PER_ELEMENT(Sinh, 500.0, Reporting, qor_pux_kernel_csinh_scalar, sinh_in_pairs<reduce_small>,
                 by_angle<sinh_in_pairs<reduce_large>, of_tiny>)
 PUX_PER_ELEMENT(Tanh, 500.0, Silent, qor_pux_kernel_ctanh_scalar, tanh_in_pairs<reduce_small>,
                 by_angle<tanh_in_pairs<reduce_large>, of_tiny>)
 PUX_PER_ELEMENT(Cos, 500.0, Reporting, qor_pux_kernel_ccos_scalar, of_iz<cosh_in_pairs<reduce_small>>,
-                of_iz<by_angle<cosh_in_pairs<reduce_large>, not_done>>)
+                of_iz<by_angle<cosh_in_pairs<reduce_large>, cosh_of_tiny>>)
 PUX_PER_ELEMENT(Sin, 500.0, Reporting, qor_pux_kernel_csin_scalar, rotated<sinh_in_pairs<reduce_small>>,
                 rotated<by_angle<sinh_in_pairs<reduce_large>, of_tiny>>)
 PUX_PER_ELEMENT(Tan, 500.0, Silent, qor_pux_kernel_ctan_scalar, rotated<tanh_in_pairs<reduce_small>>,
