@@ -14,4 +14,5 @@ static Compare<float> erfinvf_("sErfInv", {-1, 1}, {{"gsl", each<erfinv<float>, 
 static Compare<double> erfcinv_("dErfcInv", {0, 2}, {{"gsl", each<erfcinv<double>, double>}});
 static Compare<float> erfcinvf_("sErfcInv", {0, 2}, {{"gsl", each<erfcinv<float>, float>}});
 static Compare<double> normal_("dCdfNormInv", {0, 1}, {{"gsl", each<normal<double>, double>}});
+static Compare<double> tail_("dCdfNormInv/tail", {1e-30, 1e-20}, {{"gsl", each<normal<double>, double>}});
 static Compare<float> normalf_("sCdfNormInv", {0, 1}, {{"gsl", each<normal<float>, float>}});

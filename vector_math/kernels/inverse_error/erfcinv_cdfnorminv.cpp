@@ -20,55 +20,59 @@
 #include "vector_math/constants.h"
 #include "vector_math/kernels/inverse_error/inverse_error.h"
 #include "vector_math/kernels/logarithmic/scalar_logarithm.h"
+#include "vector_math/rare.h"
 #include "vector_math/two_part.h"
 
 namespace {
 
 constexpr Pair<double> sqrt2 = {0x1.6a09e667f3bcdp+0, -0x1.bdd3413b26456p-54};
 
-// The result for a tiny argument y of erfcinv. In float it's a rational function of w = sqrt(-ln y). Logarithm and root
-// are those of a number close by and a short series, whose errors show in the last bits of some results.
-template <bool normal> float tail(float y) {
-  // -ln y = -(exponent ln 2 + ln middle + ln(1 + r)) for y = 2^exponent middle (1 + r)
-  auto [m, exponent] = decompose(double(y));
-  int interval = sixteenths.of(m);
-  double middle = sixteenths.middle(interval), r = (m - middle) / middle;
-  double p =
-      polynomial(r, -0x1.55b1e471daaddp-3, 0x1.99f951aac2647p-3, -0x1.fffff815eef03p-3, 0x1.555551dbfc1ddp-2, -0.5);
-  double log = -(fma(ln2<double>, exponent, ln_of_middles[interval]) + fma(r * p, r, r));
-
-  // w = sqrt(middle) sqrt(1 + r) for -ln y = middle (1 + r)
-  middle = sixteenths.middle(sixteenths.of(log));
-  r = (log - middle) / middle;
-  double w = sqrt(all(middle))[0] * polynomial(r, 0x1.c07909e448b69p-6, -0x1.4036cad71ed67p-5, 0x1.fffff941190dp-5,
-                                               -0x1.fffffe05c4ffbp-4, 0.5, 1.0);
-
-  double numerator =
-      polynomial(w, 0x1.00030858a3e1fp+0, 0x1.8e4d27c5ea7c2p+4, 0x1.fc271651a35cdp+6, 0x1.48acb938984efp+7,
-                 0x1.73b9fa8902aacp+6, 0x1.6587c5f919f2cp+5, -0x1.4a4387d25dbbap-1);
-  double denominator = polynomial(w, 1.0, 0x1.8e6f1de947e93p+4, 0x1.02df4ff643849p+7, 0x1.91bc57a32a049p+7,
-                                  0x1.85a49e4b657d3p+7, 0x1.d1e6a5778b0d8p+6, 0x1.6f5a7fffc17fbp+5);
-  return float(numerator * w * (normal ? -sqrt2.head : 1) / denominator);
+// The middle of the sixteenth of an octave in which x lies.
+D4 middle_of_sixteenth(D4 x) {
+  constexpr int bits_within = Format<double>::fraction_bits - sixteenths.bits;
+  return D4(L4(without_last_bits<bits_within>(x)) | i64(1) << (bits_within - 1));
 }
 
-// In double a table has z = erfcinv y as a function of -ln y, whose rest counts too.
-template <bool normal> double tail(double y) {
+// The results for tiny arguments y = 2^exponent m of erfcinv, in double precision for both types. For floats they are a
+// rational function of w = sqrt(-ln y). Logarithm and root are those of a number close by and a short series, whose
+// errors show in the last bits of some results.
+template <bool normal> D4 float_tail(D4 m, D4 exponent) {
+  // -ln y = -(exponent ln 2 + ln middle + ln(1 + r)) for m = middle (1 + r)
+  D4 middle = middle_of_sixteenth(m), r = (m - middle) / middle;
+  D4 p = polynomial(r, -0x1.55b1e471daaddp-3, 0x1.99f951aac2647p-3, -0x1.fffff815eef03p-3, 0x1.555551dbfc1ddp-2, -0.5);
+  D4 ln_middle = pick(ln_of_middles, interval_of<sixteenths>(m));
+  D4 log = -(fma(all(ln2<double>), exponent, ln_middle) + fma(r * p, r, r));
+
+  // w = sqrt(middle) sqrt(1 + r) for -ln y = middle (1 + r)
+  middle = middle_of_sixteenth(log);
+  r = (log - middle) / middle;
+  D4 w = sqrt(middle) * polynomial(r, 0x1.c07909e448b69p-6, -0x1.4036cad71ed67p-5, 0x1.fffff941190dp-5,
+                                   -0x1.fffffe05c4ffbp-4, 0.5, 1.0);
+
+  D4 numerator = polynomial(w, 0x1.00030858a3e1fp+0, 0x1.8e4d27c5ea7c2p+4, 0x1.fc271651a35cdp+6, 0x1.48acb938984efp+7,
+                            0x1.73b9fa8902aacp+6, 0x1.6587c5f919f2cp+5, -0x1.4a4387d25dbbap-1);
+  D4 denominator = polynomial(w, 1.0, 0x1.8e6f1de947e93p+4, 0x1.02df4ff643849p+7, 0x1.91bc57a32a049p+7,
+                              0x1.85a49e4b657d3p+7, 0x1.d1e6a5778b0d8p+6, 0x1.6f5a7fffc17fbp+5);
+  return numerator * w * (normal ? -sqrt2.head : 1) / denominator;
+}
+
+// For doubles a table has z = erfcinv y as a function of -ln y, whose rest counts too.
+template <bool normal> D4 double_tail(D4 m, D4 exponent) {
   // -ln y = -exponent ln 2 - ln m, for an m next to 1
-  auto [m, exponent] = decompose(y);
-  if (m * 0.7 >= 1) {
-    m /= 2;
-    ++exponent;
-  }
-  auto [sum, sum_rest] = fast_two_sum(-exponent * table_ln2<double>.head, -rare_ln(m));
+  L4 upper = m * 0.7 >= 1;
+  m = upper ? m / 2 : m;
+  exponent = upper ? exponent + 1 : exponent;
+  D4 ln_m = Lanes<double>::gather([&](int k) { return rare_ln(m[k]); });
+  auto [sum, sum_rest] = fast_two_sum(-exponent * table_ln2<double>.head, -ln_m);
   auto [log, log_rest] = fast_two_sum(sum, sum_rest - exponent * table_ln2<double>.rest);
 
   // z^2 is nearly -ln y, so z's slope is 1/(2z).
-  Place<D4> at = {interval_of<tail_intervals>(all(log)), distance_from_middle<ha_fit<double>>(all(log))};
-  auto [heads, rests] = accurate_g(erfcinv_tail, at);
-  double z = heads[0], z_rest = rests[0] + log_rest / (2 * z);
+  auto [z, rest] =
+      accurate_g(erfcinv_tail, {interval_of<tail_intervals>(log), distance_from_middle<ha_fit<double>>(log)});
+  D4 z_rest = rest + log_rest / (2 * z);
   if (!normal) return z + z_rest;
 
-  auto [product, product_rest] = two_product(z, sqrt2.head);
+  auto [product, product_rest] = two_product(z, all(sqrt2.head));
   return -(product + (product_rest + (z * sqrt2.rest + z_rest * sqrt2.head)));
 }
 
@@ -91,15 +95,27 @@ template <class T, bool normal> struct Inverse : Unary<T> {
     V y = erfcinv_argument(x);
     return M(y) < M(all(T(1))) ? y : 2 - y;  // patterns are compared, which raises no flag for a NaN
   }
-  static M rare_lanes(V x) { return outside(x, first, last) | M(x); }  // x's sign bit marks the negative ones
+  static M rare_lanes(V x) { return not_between(x, first, last); }
 
+  static constexpr auto tail = sizeof(T) == 4 ? float_tail<normal> : double_tail<normal>;
+
+  // Probabilities below `first`. Subnormal ones stay rare.
+  static constexpr bool has_slow_lanes = true;
+  M slow_lanes(V x, V& y) const {
+    M rare = not_between(x, std::numeric_limits<T>::min(), first);
+    if (!bits(~rare)) return rare;
+    auto of_normal = [](D4 y) { return tail(significand(y), biased_exponent(y) - Format<double>::max_exponent); };
+    y = via_double(of_normal, erfcinv_argument(rare ? all(first) : x));
+    return rare;
+  }
   int rare(T x, T& y) const {
     if (std::isnan(x)) {
       y = x * x;
       return PUX_STATUS_OK;
     }
     if (x > 0 && x < upper_pole) {
-      y = tail<normal>(erfcinv_argument(x));
+      auto [m, exponent] = decompose(double(erfcinv_argument(x)));
+      y = T(tail(all(m), all(double(exponent)))[0]);
       return PUX_STATUS_OK;
     }
     if (x == 0 || x == upper_pole) {
