@@ -43,7 +43,8 @@ template <class Args, class Res> struct Function {
 
   // The optional members. Each is announced here, so that a misspelt one doesn't compile.
   static constexpr bool has_lanes = true;        // false: rare() does every element
-  static constexpr bool has_slow_lanes = false;  // slow_lanes(), of the form of lanes(), tries the rare lanes again
+  static constexpr bool has_slow_lanes = false;  // slow_lanes(), of the form of lanes(), tries the rare lanes again;
+                                                 // where lanes() marks one, it must then set all bits of the mask
   static constexpr bool has_shortcut = false;    // shortcut(n, arrays...) may do a whole call, and then returns true;
                                                  // it runs before the environment is set
 };
