@@ -7,7 +7,7 @@ struct Pow : Binary<double> {
   static constexpr char name[] = "vdPow";
   static double power(double x, double y) { return scalar_power(x, y).head_scaled(); }
   static constexpr bool has_slow_lanes = true;
-  L4 slow_lanes(D4 x, D4 y, D4& result) const { return powers_of_negatives<product_of_halves<D4>>(x, y, result); }
+  L4 slow_lanes(D4 x, D4 y, D4& result) const { return everyday_powers<product_of_halves<D4>>(x, y, result); }
   int rare(double x, double y, double& result) const { return by_rules_of_pow(x, y, power).store(result); }
 };
 struct Powr : Binary<double> {

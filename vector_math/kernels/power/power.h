@@ -13,10 +13,10 @@ inline namespace power {
 inline L4 rare_base(D4 x) { return not_between(x, DBL_MIN, DBL_MAX); }
 inline I8 rare_base(F8 x) { return not_between(x, FLT_MIN, 0x1.fffffcp+127f); }
 
-// Whole powers of negative numbers, which data with both signs have. These are the steps of by_rules_of_pow() and
-// scalar_power() for a whole register, with the same results; the lanes that would need more care stay rare, and
-// compute 2^1 here.
-template <auto product, class V> MaskOf<V> powers_of_negatives(V x, V y, V& result) {
+// The powers beyond those of positive numbers that everyday data have: positive ones of 0, and whole ones of negative
+// numbers. These are the steps of by_rules_of_pow() and scalar_power() for a whole register, with the same results; the
+// lanes that would need more care stay rare, and compute 2^1 here.
+template <auto product, class V> MaskOf<V> everyday_powers(V x, V y, V& result) {
   using T = ElementOf<V>;
   using L = std::numeric_limits<T>;
   constexpr T limit = L::max_exponent - 3;                         // of |y log2 x|: the result is normal
@@ -24,19 +24,18 @@ template <auto product, class V> MaskOf<V> powers_of_negatives(V x, V y, V& resu
   auto whole = [](V v) { return rounded<toward_zero | silently>(v) == v; };
   MaskOf<V> usual =
       ~not_between(-x, L::min(), L::max()) & (x != -1) & whole(y) & ~not_between(abs(y), T(1), largest_exponent);
-  V size = usual ? -x : all(T(2)), exponent = usual ? y : all(T(1));
-  if (!bits(usual)) {
-    result = size;
-    return ~usual;
-  }
+  MaskOf<V> of_zero = (MaskOf<V>(x) == 0) & ~not_between(y, L::min(), L::infinity());
+  result = V{};
+  if (!bits(usual)) return ~of_zero;
 
+  V size = usual ? -x : all(T(2)), exponent = usual ? y : all(T(1));
   auto [z, z_rest] =
       product(exponent, log2_in_stages(significand(size), biased_exponent(size) - Format<T>::max_exponent));
   MaskOf<V> out_of_range = beyond(z, limit);
   auto [head, rest, steps] = exp2_in_steps(only(~out_of_range, z), only(~out_of_range, z_rest));
   V power = scale<7>(head, steps);
-  result = whole(exponent / 2) ? power : -power;
-  return ~usual | out_of_range;
+  result = only(usual, whole(exponent / 2) ? power : -power);
+  return ~(usual | of_zero) | out_of_range;
 }
 
 // In two-part arithmetic: x^y = 2^(y log2 x)

@@ -18,7 +18,7 @@ template <class T, Slot slot> struct Powx : WithScalar<T> {
   static T power(double x, double y) { return T(scalar_power(x, y).sum_scaled()); }
   static constexpr bool has_slow_lanes = true;
   Mask<T> slow_lanes(Register<T> x, Register<T>& result) const {
-    auto powers = [&](D4 x, D4& y) { return powers_of_negatives<product_of_halves<D4>>(x, all(double(b)), y); };
+    auto powers = [&](D4 x, D4& y) { return everyday_powers<product_of_halves<D4>>(x, all(double(b)), y); };
     if constexpr (sizeof(T) == 8) {
       return powers(x, result);
     } else {
