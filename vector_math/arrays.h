@@ -1,4 +1,4 @@
-// The two forms of a kernel's arrays, and the report of one of their elements.
+// The forms of a kernel's arrays, and the report of one of their elements.
 #pragma once
 #include "qor/pux_service.h"
 #include "support/integers.h"
@@ -12,6 +12,8 @@ template <class T> struct Strided {
   int step;
   T& operator[](i64 i) const { return base[i * step]; }
 };
+// Strided arrays that advance by one element, or hold one number for all.
+template <class T> struct Steady : Strided<T> {};
 
 // The error reporter of an array's element type and form.
 constexpr auto reporter(Dense<float>) { return qor_pux_kernel_sError; }

@@ -85,6 +85,9 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
 
   // The same for a caller that has set the environment.
   static void elements(int n, const F& f, Array<const A>... in, Array<R>... out) {
+    if constexpr (minds_steps)
+      if (((in.step == 0 || in.step == 1) && ...) && ((out.step == 1) && ...))
+        return Kernel<F, Steady>::elements(n, f, Steady<const A>{in}..., Steady<R>{out}...);
     i64 i = 0;
     if constexpr (F::has_lanes) {
       if constexpr (F::together > 1)
@@ -227,20 +230,19 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
 
   // Loads and stores
 
-  static constexpr bool dense = std::is_same_v<Array<float>, Dense<float>>;
+  template <template <class> class Form> static constexpr bool is = std::is_same_v<Array<float>, Form<float>>;
+  static constexpr bool dense = is<Dense>, steady = is<Steady>;
 
-  // Strided arrays often advance by one element, or hold one number for all. Where the lanes do everything, to gather
-  // and to scatter elements one by one would take longer than the maths. With one argument there's little to gain,
-  // since unit increments lead to the dense kernel.
-  static constexpr bool minds_steps = !dense && lanes_do_all && sizeof...(A) > 1;
+  // Steady arrays get a loop of their own where the lanes do everything, since to gather and to scatter elements one by
+  // one would take longer than the maths. With one argument there's little to gain: unit increments lead to the dense
+  // kernel.
+  static constexpr bool minds_steps = is<Strided> && lanes_do_all && sizeof...(A) > 1;
 
   template <class T> static Register<T> load(Array<const T> array, i64 i) {
     if constexpr (dense) return Lanes<T>::load(&array[i]);
-    if constexpr (minds_steps) {
+    if constexpr (steady)
       if (array.step == 1) return Lanes<T>::load(&array[i]);
-      if (array.step == 0) return Lanes<T>::gather([&](int) -> const T& { return *array.base; });
-    }
-    return Lanes<T>::gather([&](int k) -> const T& { return array[i + k]; });
+    return Lanes<T>::gather([&](int k) -> const T& { return array[steady ? 0 : i + k]; });
   }
   template <class T> static Register<T> load(Array<const T> array, i64 i, int live) {
     if constexpr (dense)
@@ -259,10 +261,10 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   }
 
   template <class T> static void store(Array<T> array, i64 i, Register<T> v) {
-    if constexpr (dense) return Lanes<T>::store(&array[i], v);
-    if constexpr (minds_steps)
-      if (array.step == 1) return Lanes<T>::store(&array[i], v);
-    store_elements(array, i, v, width);
+    if constexpr (dense || steady)
+      Lanes<T>::store(array.base + i, v);
+    else
+      store_elements(array, i, v, width);
   }
   template <class T> static void store(Array<T> array, i64 i, Register<T> v, int live) {
     if constexpr (dense)
