@@ -107,7 +107,7 @@ template <class T, class Total, class Part = Total> class Accumulation {
     const i64 block = block_length(x_);
     for (i64 i = first, next; i < end; i = next) {
       next = std::min(i + block, end);
-      const bool no_mean = !(s.weight_2 > 0);
+      const bool no_mean = s.weight == 0 && s.weight_2 == 0;  // W alone may cancel, W2 alone underflow
       kernel_(x_, i, next, orders_, s);
       if (no_mean) std::copy_n(s.mean(), x_.p, centre);
       add_cross_products(x_, i, next, centre, centre + x_.p, s.cross_product);

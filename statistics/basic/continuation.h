@@ -133,7 +133,8 @@ template <class T> class Continuation {
   i32 check() const {
     if (weight() == 0) return SS_OK;
     if (!(weight() > 0 && std::isfinite(weight()))) return SS_ERR_ACCUMULATED_WEIGHTS;
-    if (past_.has_variances() && has_lost_squares(weight(), past_.weight_2)) return SS_ERR_ACCUMULATED_WEIGHTS;
+    constexpr SSBasicNeedMask variances = CENTRAL_MOMENT_2 | COVARIANCE | CORRELATION;  // their divisor takes W2
+    if (past_.needs & variances && has_lost_squares(weight(), past_.weight_2)) return SS_ERR_ACCUMULATED_WEIGHTS;
     return by_method([](const auto& portions) { return portions.check(); });
   }
 

@@ -230,7 +230,20 @@ TYPED_TEST(Portions, NeedWeightsThatAreNumbers) {
   for (T weight : {T(-1), not_a_number<T>, huge, 1 / huge / huge}) {
     Problem<T> q(1, 20, rows, true);
     std::fill_n(q.weights.begin(), 10, weight);
-    EXPECT_EQ(run_portions(q, {10, 20}, SS_EST_COVARIANCE, SS_METHOD_FAST), SS_ERR_ACCUMULATED_WEIGHTS) << weight;
+    for (u64 estimates : {u64(SS_EST_COVARIANCE), SS_EST_COVARIANCE | SS_EST_CROSS_PRODUCT}) {
+      EXPECT_EQ(run_portions(q, {10, 20}, estimates, SS_METHOD_FAST), SS_ERR_ACCUMULATED_WEIGHTS) << weight;
+    }
+  }
+}
+
+// Sums go on even where the squares of the weights have underflown.
+TYPED_TEST(Portions, OfTinyWeightsHaveCrossProducts) {
+  using T = TypeParam;
+  for (u64 method : methods) {
+    Problem<T> q(3, 200, rows, true);
+    for (T& weight : q.weights) weight = std::ldexp(weight, std::numeric_limits<T>::min_exponent * 3 / 4);
+    ASSERT_EQ(run_portions(q, {10, 100, 200}, SS_EST_CROSS_PRODUCT, method), SS_OK);
+    expect_results(q, SS_EST_CROSS_PRODUCT, 2000);
   }
 }
 
