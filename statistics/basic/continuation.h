@@ -19,7 +19,8 @@
 #include "statistics/basic/stand_ins.h"
 #include "support/qor_core.h"
 
-// ---- What each method adds to what all have in common. check() returns an SSStatus: can the call go on?
+// ---- What each method adds to what all have in common. check() returns an SSStatus: can the call go on? finds(order)
+// tells whether the state in the end has the central sum of all portions.
 
 template <class T> struct FastPortions {
   const Past<T>& past;
@@ -28,8 +29,12 @@ template <class T> struct FastPortions {
 
   // The central sums are found anew from the raw moments in the end. Only whether there is any spread counts before.
   template <class S, class M> void restore(State<S, M>& s) const {
-    const bool is_known = past.held & central_moment(2).either() || past.remembers_order(2);
-    if (!is_known && past.held & raw_moment(2).either()) central_from_raw(2, past.p, s);
+    if (!past.knows_order(2) && past.held & raw_moment(2).either()) central_from_raw(2, past.p, s);
+  }
+
+  bool finds(int order) const {
+    while (order >= 1 && past.held & raw_moment(order).either()) --order;
+    return order == 0;
   }
 };
 
@@ -42,6 +47,10 @@ template <class T> struct OnePassPortions {
   }
   template <class S, class M> void restore(State<S, M>& s) const {
     if (!past.is_remembered && !past.has_lost_sums()) StandIns<T>(past).restore(s);
+  }
+  bool finds(int order) const {
+    const bool has_stand_in = !past.is_remembered && order < highest_central(past.needs);
+    return past.knows_order(order) || has_stand_in;
   }
 };
 
@@ -77,6 +86,8 @@ template <class T> struct TwoPassPortions {
     add_product(s.cross_product, past.p, M(s.weight), s.matrix_room);
   }
 
+  bool finds(int order) const { return past.knows_order(order); }
+
   bool is_constant(i64 i) const {
     return past.remembers_order(2) && memory()->had_given_mean && memory()->central(2)[i] == 0;
   }
@@ -106,6 +117,14 @@ template <class T> class Continuation {
     if (method_ & SS_METHOD_FAST) return f(FastPortions<T>{past_});
     if (method_ & SS_METHOD_ONE_PASS) return f(OnePassPortions<T>{past_});
     return f(TwoPassPortions<T>{past_});
+  }
+
+  // The order up to which a state has the central sums of all portions, if it has those of this one up to `order`.
+  int highest_of_all_portions(int order) const {
+    auto finds = [this](int k) { return by_method([=](const auto& portions) { return portions.finds(k); }); };
+    int highest = 1;
+    while (highest < order && (weight() == 0 || finds(highest + 1))) ++highest;
+    return highest;
   }
 
   // Those that the results don't tell.
@@ -178,7 +197,7 @@ template <class T> class Continuation {
   }
 
   // Leaves in the task what the next call needs beside the results. The state's weights, and those of x, are the
-  // caller's times `scale`. Its central sums are there up to an order.
+  // caller's times `scale`. It has the central sums of this portion up to an order.
   template <class S, class M>
   void leave(const Observations<T>& x, const State<S, M>& s, T scale, int highest_central,
              const Constants<T>& constants) const {
@@ -187,11 +206,11 @@ template <class T> class Continuation {
     memory.weight = past_.accumulated[0] = T(s.weight / scale);
     memory.weight_2 = past_.accumulated[1] = T(s.weight_2 / scale / scale);
     memory.results = past_.needs;
-    memory.highest_central = highest_central;
+    memory.highest_central = highest_of_all_portions(std::min(highest_central, 3));
     memory.had_given_mean = past_.mean_is_given;
     std::copy_n(s.mean(), past_.p, memory.mean());
     const S unit = 1 / scale;
-    for (int order = 2; order <= std::min(highest_central, 3); ++order) {
+    for (int order = 2; order <= memory.highest_central; ++order) {
       std::transform(s.central(order), s.central(order) + past_.p, memory.central(order),
                      [=](S sum) { return T(sum * unit); });
     }

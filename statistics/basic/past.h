@@ -13,7 +13,7 @@ template <class T> class Memory {
  public:
   const i64 p;
   SSBasicNeedMask results = 0;  // those that hold all portions so far
-  int highest_central = 1;      // the central sums are there from order 2 to this one
+  int highest_central = 1;      // the central sums of all portions are there from order 2 to this one
   T weight = 0, weight_2 = 0;   // the weights and the means that all this belongs to
   bool had_given_mean = false;
   bool has_centre = false;
@@ -58,7 +58,8 @@ template <class T> struct Past {
   }
 
   bool needs_order(int order) const { return needs & central_moment(order).either(); }
-  bool remembers_order(int order) const { return is_remembered && order <= memory()->highest_central && order <= 3; }
+  bool remembers_order(int order) const { return is_remembered && order <= memory()->highest_central; }
+  bool knows_order(int order) const { return held & central_moment(order).either() || remembers_order(order); }
 
   // Is all weight that of one observation, so that W - W2 / W is zero but for rounding?
   static bool is_single(T weight, T weight_2) { return std::abs(weight - weight_2 / weight) <= rounding * weight; }

@@ -144,6 +144,18 @@ TYPED_TEST(Portions, InANewTaskNeedResultsThatTellEnough) {
   }
 }
 
+// It doesn't learn the earlier portions' lower orders by going on either.
+TYPED_TEST(Portions, InANewTaskRememberOnlyWhatItWasTold) {
+  for (u64 method : {SS_METHOD_ONE_PASS, SS_METHOD_TWO_PASS}) {
+    const u64 first = method == SS_METHOD_ONE_PASS ? SS_EST_RAW_MOMENT_3 | SS_EST_MEAN : SS_EST_CENTRAL_SUM_4;
+    Problem<TypeParam> q(2, 200, columns, false);
+    ASSERT_EQ(run_portions(q, {100}, first, method), SS_OK);
+    q.forget();
+    ASSERT_EQ(q.run_portion(100, 150, first, method), SS_OK);
+    EXPECT_EQ(q.run_portion(150, 200, first | SS_EST_CENTRAL_SUM_2, method), SS_ERR_CENTRAL_SUM_2);
+  }
+}
+
 // The raw moments of a constant cancel altogether, and do no harm.
 TYPED_TEST(Portions, InANewTaskGoOnFromAConstant) {
   using T = TypeParam;
