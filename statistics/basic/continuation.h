@@ -59,6 +59,7 @@ template <class T> struct TwoPassPortions {
 
   Memory<T>* memory() const { return past.memory(); }
   bool has_centre() const { return memory() && memory()->has_centre; }
+  bool has_observation() const { return has_centre() && memory()->centre_is_observation; }
 
   i32 check() const {
     if (has_centre() && memory()->p != past.p) {
@@ -66,7 +67,7 @@ template <class T> struct TwoPassPortions {
       const bool can_go_on = past.p < memory()->p && !(past.needs & MATRICES) && !past.has_lost_sums();
       return can_go_on ? SS_OK : SS_ERR_DIMENSION;
     }
-    if (past.has_lost_matrix() && !has_centre()) return SS_ERR_CROSS_PRODUCT;
+    if (past.has_lost_matrix() && !has_observation()) return SS_ERR_CROSS_PRODUCT;
     if (past.has_lost_sums() && !past.is_remembered) return SS_ERR_CENTRAL_SUM_2;
     if (const i32 status = past.check_raw_and_matrix()) return status;
     return past.is_remembered ? past.check_central() : SS_OK;
@@ -74,7 +75,7 @@ template <class T> struct TwoPassPortions {
 
   // With d = centre - mean, C grows by W d d'. A constant's sums about its value were 0, and about the mean are W d^k.
   template <class S, class M> void restore(State<S, M>& s) const {
-    if (has_centre() && past.is_single() && past.has_variances()) s.clear_cross_product(past.p);
+    if (has_observation()) s.clear_cross_product(past.p);
     S* const d = s.room;
     for (i64 i = 0; i < past.p; ++i) {
       d[i] = has_centre() ? memory()->centre()[i] - s.mean()[i] : S(0);
@@ -97,12 +98,14 @@ template <class T> struct TwoPassPortions {
   void save_centre(const Observations<T>& x, T weight, const Constants<T>& constants) const {
     T* const centre = memory()->centre();
     const bool is_single = past.is_single(memory()->weight, memory()->weight_2) && past.has_variances();
-    if (!is_single || !has_centre()) std::copy_n(past.mean(), past.p, centre);
-    if (is_single) {
-      const i64 j = x.weights ? std::max_element(x.weights, x.weights + x.n) - x.weights : 0;
-      for (i64 i = 0; i < past.p && (!x.weights || x.weights[j] > weight / 2); ++i) centre[i] = x(i, j);
-    } else {
+    const i64 heaviest = x.weights ? std::max_element(x.weights, x.weights + x.n) - x.weights : 0;
+    const bool is_here = !x.weights || x.weights[heaviest] > weight / 2;
+    memory()->centre_is_observation = is_single && (is_here || has_observation());
+    if (!memory()->centre_is_observation) {
+      std::copy_n(past.mean(), past.p, centre);
       constants.for_each([=](i64 i, T value) { centre[i] = value; });
+    } else if (is_here) {
+      for (i64 i = 0; i < past.p; ++i) centre[i] = x(i, heaviest);
     }
     memory()->has_centre = true;
   }

@@ -16,7 +16,7 @@ template <class T> class Memory {
   int highest_central = 1;      // the central sums of all portions are there from order 2 to this one
   T weight = 0, weight_2 = 0;   // the weights and the means that all this belongs to
   bool had_given_mean = false;
-  bool has_centre = false;
+  bool has_centre = false, centre_is_observation = false;
 
   explicit Memory(i64 p) : p(p) {}
   static std::size_t size(i64 p) { return sizeof(Memory) + 4 * p * sizeof(T); }

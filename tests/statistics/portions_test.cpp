@@ -115,6 +115,26 @@ TYPED_TEST(Portions, DontGoOnFromWhatJoinsLater) {
   }
 }
 
+// A single observation has no variance, and so leaves its distance from a given mean in other ways.
+TYPED_TEST(Portions, AfterOneObservationMayAskForOtherResults) {
+  using T = TypeParam;
+  const struct {
+    u64 first, then;
+    i32 status;
+  } cases[] = {
+      {SS_EST_CROSS_PRODUCT | SS_EST_RAW_MOMENT_2, SS_EST_CROSS_PRODUCT | SS_EST_CENTRAL_MOMENT_2, SS_OK},
+      {SS_EST_CROSS_PRODUCT | SS_EST_CENTRAL_MOMENT_2, SS_EST_CROSS_PRODUCT, SS_OK},
+      {SS_EST_CROSS_PRODUCT | SS_EST_COVARIANCE, SS_EST_COVARIANCE, SS_ERR_CROSS_PRODUCT},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Problem<T> q(2, 200, rows, false);
+    ASSERT_EQ(run_portions(q, {1}, c.first, SS_METHOD_TWO_PASS), SS_OK);
+    ASSERT_EQ(q.run_portion(1, q.n, c.then, SS_METHOD_TWO_PASS), c.status);
+    if (c.status == SS_OK) expect_results(q, c.then, 2000);
+  }
+}
+
 // Raw moments stand in for a missing order as long as they can. A new task with the same arrays knows nothing of a
 // single observation's distance from a given mean.
 TYPED_TEST(Portions, InANewTaskNeedResultsThatTellEnough) {
