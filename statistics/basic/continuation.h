@@ -68,7 +68,7 @@ template <class T> struct TwoPassPortions {
       return can_go_on ? SS_OK : SS_ERR_DIMENSION;
     }
     if (past.has_lost_matrix() && !has_observation()) return SS_ERR_CROSS_PRODUCT;
-    if (past.has_lost_sums() && !past.is_remembered) return SS_ERR_CENTRAL_SUM_2;
+    if (past.has_lost_sums() && !past.remembers_order(2)) return SS_ERR_CENTRAL_SUM_2;
     if (const i32 status = past.check_raw_and_matrix()) return status;
     return past.is_remembered ? past.check_central() : SS_OK;
   }

@@ -34,7 +34,10 @@ template <class T> struct Past {
   const bool mean_is_given;
   T* const accumulated = task.accumulated_weights;
   const T weight = accumulated ? accumulated[0] : 0, weight_2 = accumulated ? accumulated[1] : 0;
-  const bool is_remembered = weight > 0 && belongs_to_memory();
+  // Other arrays or another series may have taken the place of those that the task remembers. A mean that is given may
+  // move meanwhile, but the central sums belong to theirs.
+  const bool has_same_weights = weight > 0 && are_weights_same(), has_same_mean = has_same_weights && is_mean_same();
+  const bool is_remembered = mean_is_given ? has_same_weights : has_same_mean;
   // The results to go on from. One that joined later holds nothing.
   const SSBasicNeedMask held = is_remembered ? needs & memory()->results : needs;
 
@@ -44,9 +47,10 @@ template <class T> struct Past {
   Memory<T>* memory() const { return task.saved_mean; }
   const T* mean() const { return task.mean; }
 
-  // Other arrays or another series may have taken the place of those that the task remembers.
-  bool belongs_to_memory() const {
-    if (!memory() || memory()->p != p || memory()->weight != weight || memory()->weight_2 != weight_2) return false;
+  bool are_weights_same() const {
+    return memory() && memory()->p == p && memory()->weight == weight && memory()->weight_2 == weight_2;
+  }
+  bool is_mean_same() const {
     if (!(needs & memory()->results & MEAN)) return true;
     auto are_same = [this](i64 i, i64 count) {  // NaNs too
       return std::memcmp(mean() + i, memory()->mean() + i, count * sizeof(T)) == 0;
@@ -58,7 +62,7 @@ template <class T> struct Past {
   }
 
   bool needs_order(int order) const { return needs & central_moment(order).either(); }
-  bool remembers_order(int order) const { return is_remembered && order <= memory()->highest_central; }
+  bool remembers_order(int order) const { return has_same_mean && order <= memory()->highest_central; }
   bool knows_order(int order) const { return held & central_moment(order).either() || remembers_order(order); }
 
   // Is all weight that of one observation, so that W - W2 / W is zero but for rounding?

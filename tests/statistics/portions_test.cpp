@@ -203,6 +203,8 @@ TYPED_TEST(Portions, FollowAMeanThatMoves) {
     ASSERT_EQ(q.run_portion(first, end, estimates, SS_METHOD_TWO_PASS), SS_OK);
   }
   expect_results(q, estimates, 2000);
+  *q.array(&SSTask::mean) += 1;
+  EXPECT_EQ(q.run_portion(0, 200, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS), SS_ERR_CROSS_PRODUCT);  // joins later
 }
 
 // The mean that one series has left in the task doesn't reach the other's central sums.
