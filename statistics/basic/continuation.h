@@ -78,9 +78,11 @@ template <class T> struct TwoPassPortions {
     if (has_observation()) s.clear_cross_product(past.p);
     S* const d = s.room;
     for (i64 i = 0; i < past.p; ++i) {
-      d[i] = has_centre() ? memory()->centre()[i] - s.mean()[i] : S(0);
+      const T constant = constant_so_far(i);
+      const bool is_constant = !std::isnan(constant);
+      d[i] = has_centre() ? (is_constant ? constant : memory()->centre()[i]) - s.mean()[i] : S(0);
       S sum = s.weight * d[i];
-      for (int order = 2; order <= 4 && is_constant(i); ++order) s.central(order)[i] = sum *= d[i];
+      for (int order = 2; order <= 4 && is_constant && past.has_same_mean; ++order) s.central(order)[i] = sum *= d[i];
     }
     if (!s.cross_product) return;
     std::copy_n(d, past.p, s.matrix_room);
@@ -89,13 +91,13 @@ template <class T> struct TwoPassPortions {
 
   bool finds(int order) const { return past.knows_order(order); }
 
-  bool is_constant(i64 i) const {
-    return past.remembers_order(2) && memory()->had_given_mean && memory()->central(2)[i] == 0;
+  T constant_so_far(i64 i) const {
+    return past.is_remembered ? memory()->constants()[i] : std::numeric_limits<T>::quiet_NaN();
   }
 
-  // The centre is the mean, or the value of a constant. After a single observation, whose variances are no numbers, it
-  // is that observation: this portion's heaviest, unless an earlier portion had it. `weight` is that of all portions.
-  void save_centre(const Observations<T>& x, T weight, const Constants<T>& constants) const {
+  // The centre is the mean. After a single observation, whose variances are no numbers, it is that observation: this
+  // portion's heaviest, unless an earlier portion had it. `weight` is that of all portions.
+  void save_centre(const Observations<T>& x, T weight) const {
     T* const centre = memory()->centre();
     const bool is_single = past.is_single(memory()->weight, memory()->weight_2) && past.has_variances();
     const i64 heaviest = x.weights ? std::max_element(x.weights, x.weights + x.n) - x.weights : 0;
@@ -103,7 +105,6 @@ template <class T> struct TwoPassPortions {
     memory()->centre_is_observation = is_single && (is_here || has_observation());
     if (!memory()->centre_is_observation) {
       std::copy_n(past.mean(), past.p, centre);
-      constants.for_each([=](i64 i, T value) { centre[i] = value; });
     } else if (is_here) {
       for (i64 i = 0; i < past.p; ++i) centre[i] = x(i, heaviest);
     }
@@ -192,11 +193,11 @@ template <class T> class Continuation {
 
   // The value that a variable has had in all observations so far, or a NaN. s is the state that was restored.
   template <class S, class M> T constant_so_far(i64 i, const State<S, M>& s) const {
-    constexpr T none = std::numeric_limits<T>::quiet_NaN();
-    if (past_.mean_is_given) return TwoPassPortions<T>{past_}.is_constant(i) ? past_.memory()->centre()[i] : none;
+    if (past_.mean_is_given) return TwoPassPortions<T>{past_}.constant_so_far(i);
     const bool has_spread = s.central(2)[i] != 0 || s.central(3)[i] != 0 || s.central(4)[i] != 0 ||
                             (s.cross_product && s.cross_product[i * past_.p + i] != 0);
-    return has_spread ? none : past_.held & MEAN ? past_.mean()[i] : T(s.mean()[i]);
+    if (has_spread) return std::numeric_limits<T>::quiet_NaN();
+    return past_.held & MEAN ? past_.mean()[i] : T(s.mean()[i]);
   }
 
   // Leaves in the task what the next call needs beside the results. The state's weights, and those of x, are the
@@ -210,13 +211,14 @@ template <class T> class Continuation {
     memory.weight_2 = past_.accumulated[1] = T(s.weight_2 / scale / scale);
     memory.results = past_.needs;
     memory.highest_central = highest_of_all_portions(std::min(highest_central, 3));
-    memory.had_given_mean = past_.mean_is_given;
     std::copy_n(s.mean(), past_.p, memory.mean());
+    std::fill_n(memory.constants(), past_.p, std::numeric_limits<T>::quiet_NaN());
+    constants.for_each([&](i64 i, T value) { memory.constants()[i] = value; });
     const S unit = 1 / scale;
     for (int order = 2; order <= memory.highest_central; ++order) {
       std::transform(s.central(order), s.central(order) + past_.p, memory.central(order),
                      [=](S sum) { return T(sum * unit); });
     }
-    if (past_.mean_is_given) TwoPassPortions<T>{past_}.save_centre(x, T(s.weight), constants);
+    if (past_.mean_is_given) TwoPassPortions<T>{past_}.save_centre(x, T(s.weight));
   }
 };

@@ -15,15 +15,15 @@ template <class T> class Memory {
   SSBasicNeedMask results = 0;  // those that hold all portions so far
   int highest_central = 1;      // the central sums of all portions are there from order 2 to this one
   T weight = 0, weight_2 = 0;   // the weights and the means that all this belongs to
-  bool had_given_mean = false;
   bool has_centre = false, centre_is_observation = false;
 
   explicit Memory(i64 p) : p(p) {}
-  static std::size_t size(i64 p) { return sizeof(Memory) + 4 * p * sizeof(T); }
+  static std::size_t size(i64 p) { return sizeof(Memory) + 5 * p * sizeof(T); }
 
   T* mean() { return array(0); }
   T* central(int order) { return array(order - 1); }  // for orders 2 and 3
-  T* centre() { return array(3); }  // what the last two-pass call's matrix is about, and the values of its constants
+  T* centre() { return array(3); }                    // what the last two-pass call's matrix is about
+  T* constants() { return array(4); }                 // the only value that a variable has had, or a NaN
 };
 
 // The earlier results, as the request of this call sees them.
