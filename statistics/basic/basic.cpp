@@ -13,8 +13,9 @@
 namespace {
 
 Orders choose_orders(u64 method, SSBasicNeedMask needs) {
-  const int raw = highest_raw(needs), central = highest_central(needs);
+  const int raw = highest_raw(needs);
   if (method & SS_METHOD_FAST) return {raw, 1};
+  const int central = highest_central(needs);
   if (method & SS_METHOD_TWO_PASS) return raw > 1 ? Orders{4, 4, true} : Orders{1, std::max(central, 2), true};
   return std::max(raw, central) > 2 ? Orders{4, 4} : raw == 2 ? Orders{2, 2} : Orders{1, central};
 }

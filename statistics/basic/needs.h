@@ -50,13 +50,15 @@ inline Moment raw_moment(int order) { return raw_moments[order - 1]; }
 inline Moment central_moment(int order) { return central_moments[order - 2]; }
 
 // The highest order of which a moment or a sum is needed, or 1.
-inline int highest_order(SSBasicNeedMask needs, Moment of_order(int)) {
-  int order = 4;
-  while (order > 1 && !(needs & of_order(order).either())) --order;
-  return order;
+template <Moment of_order(int)> int highest_order(SSBasicNeedMask needs) {
+#pragma GCC unroll 3
+  for (int order = 4; order > 1; --order) {
+    if (needs & of_order(order).either()) return order;
+  }
+  return 1;
 }
-inline int highest_raw(SSBasicNeedMask needs) { return highest_order(needs, raw_moment); }
-inline int highest_central(SSBasicNeedMask needs) { return highest_order(needs, central_moment); }
+inline int highest_raw(SSBasicNeedMask needs) { return highest_order<raw_moment>(needs); }
+inline int highest_central(SSBasicNeedMask needs) { return highest_order<central_moment>(needs); }
 
 struct Result {
   Need bit;
