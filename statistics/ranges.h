@@ -7,11 +7,12 @@
 #include "vector_math/scalar.h"
 
 // The most terms that are added one after the other in a type. A float sum of n like terms drops the last log2(n) of
-// each term's 24 bits, so longer ones are taken in parts, and those added as doubles. This serves distances from a mean.
+// each term's 24 bits, so longer ones are taken in parts, and those added as doubles.
 template <class T> inline constexpr i64 longest_sum = sizeof(T) == 4 ? 8192 : INT64_MAX;
 
-// The same for the observations themselves, whose mean may be large beside their deviation, and for their powers up to
-// an order. Whole numbers up to 255 have exact sums of squares then.
+// The same for plain sums of observations, whose mean may be large beside their deviation, and of powers up to an
+// order. Where there are few different values, these are always rounded the same way. Whole numbers up to 255 have
+// exact sums of squares then.
 template <class T> constexpr i64 longest_sum_of_powers(int order) {
   if (sizeof(T) == 8) return longest_sum<T>;
   return order == 1 ? 1024 : 256;

@@ -214,13 +214,12 @@ i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observati
   };
   if constexpr (sizeof(T) == 4) {
     // Long sums of floats are added up as doubles.
-    const bool adds_distances = method & SS_METHOD_ONE_PASS || (orders.mean_is_given && orders.raw == 1);
     const double count = earlier.count() + double(x.n / threads.count());
     const bool is_long = count >= double(longest_sum<T>) + 1;
-    const bool has_long_powers = !adds_distances && count >= double(longest_sum_of_powers<T>(orders.raw)) + 1;
-    if (is_long && adds_distances) return run_with(State<double>(), State<T>());
+    if (method & SS_METHOD_ONE_PASS) return is_long ? run_with(State<double>(), State<T>()) : run_with(State<T>());
     if (is_long && needs & MATRICES) return run_with(State<double>(), State<double, T>());
-    if (has_long_powers) return run_with(State<double, T>());
+    const int highest = std::max(orders.raw, orders.central);
+    if (count >= double(longest_sum_of_powers<T>(highest)) + 1) return run_with(State<double, T>());
   }
   return run_with(State<T>());
 }

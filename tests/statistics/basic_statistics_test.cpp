@@ -183,6 +183,13 @@ TEST(BasicStatistics, OfSteadyFloatsDontDrift) {
           EXPECT_NEAR(readings.array(&SSTask::covariance)[i * (p + 1)] / reading.variance(), 1, 0.01);
           EXPECT_NEAR(image.array(&SSTask::central_moment_2)[i] / pixel.variance(), 1, 0.01);
         }
+        if (method != SS_METHOD_TWO_PASS) continue;
+        for (float& v : image.x) v = engine() % 50 == 0;  // two distances from the mean, with two errors
+        image.give_means();
+        ASSERT_EQ(image.run(SS_EST_CENTRAL_SUM_2, method), SS_OK);
+        for (i64 i = 0; i < p; ++i) {
+          EXPECT_NEAR(image.array(&SSTask::central_sum_2)[i] / image.sums(i).central[2], 1, 1e-5);
+        }
       }
     }
   });
