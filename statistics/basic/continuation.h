@@ -59,7 +59,7 @@ template <class T> struct TwoPassPortions {
 
   Memory<T>* memory() const { return past.memory(); }
   bool has_centre() const { return memory() && memory()->has_centre; }
-  bool has_observation() const { return has_centre() && memory()->centre_is_observation; }
+  bool has_observation() const { return past.is_single() && has_centre() && memory()->centre_is_observation; }
 
   i32 check() const {
     if (has_centre() && memory()->p != past.p) {
@@ -73,16 +73,21 @@ template <class T> struct TwoPassPortions {
     return past.is_remembered ? past.check_central() : SS_OK;
   }
 
-  // With d = centre - mean, C grows by W d d'. A constant's sums about its value were 0, and about the mean are W d^k.
+  // The sums so far are about other means. With d = centre - mean, C grows by W d d': for 1 and 3 it is 2 about 2, and
+  // 2 + 2 * 2^2 = 10 about 4. A constant's sums about its value were 0, and about the mean are W d^k.
   template <class S, class M> void restore(State<S, M>& s) const {
     if (has_observation()) s.clear_cross_product(past.p);
     S* const d = s.room;
     for (i64 i = 0; i < past.p; ++i) {
       const T constant = constant_so_far(i);
-      const bool is_constant = !std::isnan(constant);
-      d[i] = has_centre() ? (is_constant ? constant : memory()->centre()[i]) - s.mean()[i] : S(0);
+      if (std::isnan(constant)) {
+        d[i] = has_centre() ? memory()->centre()[i] - s.mean()[i] : S(0);
+        continue;
+      }
+      d[i] = constant - s.mean()[i];
+      if (!past.has_same_mean) continue;
       S sum = s.weight * d[i];
-      for (int order = 2; order <= 4 && is_constant && past.has_same_mean; ++order) s.central(order)[i] = sum *= d[i];
+      for (int order = 2; order <= 4; ++order) s.central(order)[i] = sum *= d[i];
     }
     if (!s.cross_product) return;
     std::copy_n(d, past.p, s.matrix_room);
@@ -100,13 +105,13 @@ template <class T> struct TwoPassPortions {
   void save_centre(const Observations<T>& x, T weight) const {
     T* const centre = memory()->centre();
     const bool is_single = past.is_single(memory()->weight, memory()->weight_2) && past.has_variances();
-    const i64 heaviest = x.weights ? std::max_element(x.weights, x.weights + x.n) - x.weights : 0;
-    const bool is_here = !x.weights || x.weights[heaviest] > weight / 2;
-    memory()->centre_is_observation = is_single && (is_here || has_observation());
-    if (!memory()->centre_is_observation) {
-      std::copy_n(past.mean(), past.p, centre);
-    } else if (is_here) {
+    const i64 heaviest = is_single && x.weights ? std::max_element(x.weights, x.weights + x.n) - x.weights : 0;
+    const bool is_here = is_single && (!x.weights || x.weights[heaviest] > weight / 2);
+    memory()->centre_is_observation = is_here || (is_single && has_observation());
+    if (is_here) {
       for (i64 i = 0; i < past.p; ++i) centre[i] = x(i, heaviest);
+    } else if (!memory()->centre_is_observation) {
+      std::copy_n(past.mean(), past.p, centre);
     }
     memory()->has_centre = true;
   }
