@@ -85,7 +85,7 @@ template <class T> struct TwoPassPortions {
         continue;
       }
       d[i] = constant - s.mean()[i];
-      if (!past.has_same_mean) continue;
+      if (!past.is_remembered) continue;
       S sum = s.weight * d[i];
       for (int order = 2; order <= 4; ++order) s.central(order)[i] = sum *= d[i];
     }
@@ -97,7 +97,7 @@ template <class T> struct TwoPassPortions {
   bool finds(int order) const { return past.knows_order(order); }
 
   T constant_so_far(i64 i) const {
-    return past.is_remembered ? memory()->constants()[i] : std::numeric_limits<T>::quiet_NaN();
+    return past.has_same_weights ? memory()->constants()[i] : std::numeric_limits<T>::quiet_NaN();
   }
 
   // The centre is the mean. After a single observation, whose variances are no numbers, it is that observation: this

@@ -34,12 +34,10 @@ template <class T> struct Past {
   const bool mean_is_given;
   T* const accumulated = task.accumulated_weights;
   const T weight = accumulated ? accumulated[0] : 0, weight_2 = accumulated ? accumulated[1] : 0;
-  // Other arrays or another series may have taken the place of those that the task remembers. A mean that is given may
-  // move meanwhile, but the central sums belong to theirs.
-  const bool has_same_weights = weight > 0 && are_weights_same(), has_same_mean = has_same_weights && is_mean_same();
-  const bool is_remembered = mean_is_given ? has_same_weights : has_same_mean;
-  // The results to go on from. One that joined later holds nothing.
-  const SSBasicNeedMask held = is_remembered ? needs & memory()->results : needs;
+  // Other arrays or another series may have taken the place of those that the task remembers.
+  const bool has_same_weights = weight > 0 && are_weights_same();
+  const bool is_remembered = has_same_weights && is_mean_same();
+  const SSBasicNeedMask held = find_held();  // the results to go on from
 
   static constexpr T epsilon = std::numeric_limits<T>::epsilon();
   static constexpr T rounding = 4 * epsilon;  // the error of a few operations
@@ -61,8 +59,15 @@ template <class T> struct Past {
     return i == p;
   }
 
+  // A result that joined later holds nothing. Where only the mean has changed, it was given: that of the portions so
+  // far, for a matrix.
+  SSBasicNeedMask find_held() const {
+    if (is_remembered) return needs & memory()->results;
+    return mean_is_given && has_same_weights ? needs & (memory()->results | ~MATRICES) : needs;
+  }
+
   bool needs_order(int order) const { return needs & central_moment(order).either(); }
-  bool remembers_order(int order) const { return has_same_mean && order <= memory()->highest_central; }
+  bool remembers_order(int order) const { return is_remembered && order <= memory()->highest_central; }
   bool knows_order(int order) const { return held & central_moment(order).either() || remembers_order(order); }
 
   // Is all weight that of one observation, so that W - W2 / W is zero but for rounding?

@@ -220,22 +220,22 @@ TYPED_TEST(Portions, FollowAMeanThatMoves) {
   EXPECT_EQ(q.run_portion(0, 200, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS), SS_ERR_CROSS_PRODUCT);  // joins later
 }
 
-// The mean that one series has left in the task doesn't reach the other's central sums.
+// What one series has left in the task doesn't reach the other's central sums.
 TYPED_TEST(Portions, OfTwoSeriesMayTakeTurnsOnOneTask) {
   using T = TypeParam;
-  const u64 estimates = SS_EST_KURTOSIS | SS_EST_CENTRAL_SUM_2;
   for (u64 method : methods) {
-    Problem<T> a(2, 200, rows, false), b(2, 200, rows, true, 3);
+    Problem<T> a(2, 200, rows, false), b(2, 200, rows, false, 3);
+    auto estimate = [&](Problem<T>* q) { return u64(q == &a ? SS_EST_KURTOSIS : SS_EST_CENTRAL_SUM_2); };
     a.give_means();
     b.give_means();
     for (i64 first : {0, 100}) {
       for (auto [q, other] : {std::pair{&a, &b}, {&b, &a}}) {
         std::swap(q->task.saved_mean, other->task.saved_mean);
-        ASSERT_EQ(q->run_portion(first, first + 100, estimates, method), SS_OK);
+        ASSERT_EQ(q->run_portion(first, first + 100, estimate(q), method), SS_OK);
       }
     }
-    expect_results(a, estimates, error_of(method));
-    expect_results(b, estimates, error_of(method));
+    expect_results(a, estimate(&a), error_of(method));
+    expect_results(b, estimate(&b), error_of(method));
   }
 }
 
