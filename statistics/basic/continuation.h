@@ -7,6 +7,9 @@
 // two-pass  raw moments, central ones, the matrix     the matrix, about the new mean; the sum of squares of a single
 //                                                     observation, whose variance is no number
 //
+// A kurtosis by the one-pass method, for example, needs the central moments of orders 2 and 4, from whose arrays the
+// next call goes on. For order 4 it also takes order 3, which has no array, so the task remembers that.
+//
 // A task that hasn't run on its results yet trusts its arrays, for a caller may have saved them. If the one-pass method
 // lacks an order there, the raw moments stand in for it as long as they can.
 #pragma once
@@ -19,8 +22,10 @@
 #include "statistics/basic/stand_ins.h"
 #include "support/qor_core.h"
 
-// ---- What each method adds to what all have in common. check() returns an SSStatus: can the call go on? finds(order)
-// tells whether the state in the end has the central sum of all portions.
+// ---- What each method adds to what all have in common
+//   check()        can the call go on? An SSStatus
+//   restore(s)     completes the state of the earlier observations
+//   finds(order)   will the state in the end have the central sum of all portions, so that the task can remember it?
 
 template <class T> struct FastPortions {
   const Past<T>& past;
