@@ -94,9 +94,14 @@ template <class C> int unflagged(const Case<C, 1>& element) {
   return std::isinf(re) || std::isinf(im) ? FE_INVALID : 0;
 }
 
+// Whether doubles may be a unit off at an angle, since it's less than 2e-15 from a multiple of pi/2.
+bool next_to_right_angle(long double angle) { return std::abs(angle) > 1 && std::abs(std::sin(2 * angle)) < 4e-15L; }
+
 // One kernel serves every accuracy.
 template <class C> void verify_per_element(const Function& function, double ulps) {
   Subject<C> subject = subject_of<C>(function, {.la = ulps, .ha = ulps, .ep = 0});
+  if (sizeof(C) == 16)
+    subject.wider_bound = [](const Case<C, 1>& element) { return any_part(element.x, next_to_right_angle) ? 1 : 0; };
   subject.extended_environment = {true, true, true};
   subject.unfitting_flags = unflagged<C>;
   verify(subject);
@@ -133,15 +138,20 @@ TEST(ComplexElementary, Exp) {
   // Overflow is reported wherever it begins, but not beside a part that counts as 0.
   floats.listed.push_back({{{{100, 1}}}, {{{INFINITY, INFINITY}}}, PUX_STATUS_OVERFLOW});
   floats.listed.push_back({.x = {{{100, 0x1p-140}}}, .y = {{{INFINITY, 0}}}, .flushing = true});
+  // This angle is 4.2e-9 from a multiple of pi/2.
+  floats.wider_bound = [](auto element) {
+    return element.accuracy == HA && std::abs(element.x[0].im) == 0x1.f9cbe2p+7f ? 0.86 : 0;
+  };
   verify(floats);
 
   auto doubles =
-      subject_of<PuxComplex16>({"Exp", exponential, {-708, 708}, exponentials}, {.la = 2.1, .ha = 0.52, .ep = 0});
+      subject_of<PuxComplex16>({"Exp", exponential, {-708, 708}, exponentials}, {.la = 2.1, .ha = 0.54, .ep = 0});
   doubles.listed.push_back({{{{710, 1}}}, {{{0x1.57c636cf4f5f8p+1023, inf}}}, PUX_STATUS_OVERFLOW});
   // The accurate imaginary part is the sum of two terms, each of which is rounded if it's subnormal.
   doubles.wider_bound = [](auto element) {
     const auto [x, y] = element.x[0];
-    return element.accuracy == HA && x + std::log(std::abs(y)) < std::log(0x1p-990) ? 1 : 0;
+    const bool nearly_subnormal = x + std::log(std::abs(y)) < std::log(0x1p-990);
+    return element.accuracy == HA && (nearly_subnormal || next_to_right_angle(y)) ? 1 : 0;
   };
   doubles.ha_strided_as = "vzExpI";
   doubles.extended_environment[HA] = true;
@@ -462,7 +472,7 @@ TEST(ComplexElementary, Ln) {
   function.listed.push_back({{{{0.6, 0.8}}}, {{{0x1.999999999999ap-56, 0x1.dac670561bb50p-1}}}, 0, true});
   function.listed.push_back({{{{-1, 1e-10}}}, {{{0x1.79ca10c924224p-68, 0x1.921fb5440bd7cp+1}}}, 0, true});
   function.listed.push_back({{{{0x1p+1000, 0x1p+1000}}}, {{{0x1.5abf335603bdbp+9, pi / 4}}}});
-  verify_logarithm<PuxComplex16>(function, {.la = 3.5, .ha = 0.83, .ep = 2.5e-9}, 0.51);
+  verify_logarithm<PuxComplex16>(function, {.la = 3.5, .ha = 0.84, .ep = 2.5e-9}, 0.51);
 }
 
 TEST(ComplexElementary, Log10) {

@@ -7,7 +7,7 @@
 // The differences A - 1 and A - x, which could cancel, are made of positive terms:
 //   2 (A - 1) = y^2/(R + (x + 1)) + (S + (x - 1)),   2 (A - x) = y^2/(R + (x + 1)) + (S - (x - 1)),
 //   S - |x - 1| = y^2/(S + |x - 1|).
-// Largest errors found: 0.5 ulp for floats, 0.511 for doubles.
+// Largest errors found: 0.5 ulp for floats, 0.515 for doubles.
 #include "vector_math/kernels/complex_elementary/logarithm_pairs.h"
 #include "vector_math/kernels/complex_elementary/per_element.h"
 

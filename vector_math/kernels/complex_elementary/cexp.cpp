@@ -48,7 +48,7 @@ template <class Method> struct CExp : ComplexExp<PuxComplex8> {
   int rare(PuxComplex8 z, PuxComplex8& y) const { return ComplexExp::rare(as_read(z), y); }
 };
 
-// Largest error found: 0.61 ulp.
+// Largest error found: 0.61 ulp, but 0.86 at the angle 0x1.f9cbe2p+7, which is 4.2e-9 from a multiple of pi/2.
 struct CExpHA : CExp<CExpHA> {
   static constexpr float largest_x = 0x1.6232aep+9f;         // up to this size e^x is a normal double
   static constexpr float largest_finite_x = 0x1.62e42ep+6f;  // up to here it's a float

@@ -1,7 +1,7 @@
 // The hyperbolic functions of complex numbers, and the trigonometric ones, which are the same rotated by 90 degrees:
 //   cos z = cosh iz,   sin z = -i sinh iz,   tan z = -i tanh iz.
-// Largest errors found: 0.5 ulp for floats, 0.502 for doubles. Next to the angle 0x1.67e57cdd4dc54p+15, which
-// is 1.4e-16 from a multiple of pi/2, doubles reach 0.74 ulp, and tanh 0.97.
+// Largest errors found: 0.5 ulp for floats, 0.502 for doubles. At angles that are less than 2e-15 from a multiple of
+// pi/2 doubles reach 0.74 ulp, and tanh 0.97: at 0x1.67e57cdd4dc54p+15.
 #include "vector_math/kernels/complex_elementary/exponential_pairs.h"
 #include "vector_math/kernels/complex_elementary/per_element.h"
 

@@ -53,7 +53,8 @@ PuxComplex16 qor_pux_kernel_cpow_scalar(PuxComplex16 a, PuxComplex16 b) {
 
 namespace {
 
-// Largest errors found: 0.5 ulp for floats, 0.504 for doubles.
+// Largest errors found: 0.5 ulp for floats, 0.514 for doubles. Next to the unit circle, where the real part is below
+// 2^-73, that of doubles may be off by 2^-130: the routine loses its last bits.
 template <Unrounded ln(Complex<D4>)> Unrounded log10_in_pairs(Complex<D4> z) {
   const Pair<D4> factor = {all(log10_e<double>), all(log10_e_rest<double>)};
   auto [log, angle, rare] = ln(z);

@@ -60,7 +60,7 @@ struct CSqrtHA : Sqrt<PuxComplex8> {
   }
 };
 
-// In pairs, and rounded like the scalar routine's results. Largest error found: 0.501 ulp.
+// In pairs, and rounded like the scalar routine's results. Largest error found: 0.502 ulp.
 struct ZSqrtHA : Sqrt<PuxComplex16> {
   static constexpr SizeRange sizes = {0x1p-230, 0x1p+125};  // the last terms are like y^3/x^2.5
 

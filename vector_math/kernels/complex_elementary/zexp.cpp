@@ -94,7 +94,8 @@ D4 scaled_product(Pair<D4> a, Pair<D4> b, D4 power_of_two) {
   return power_of_two * leading + power_of_two * rest;
 }
 
-// Largest error found: 0.51 ulp, but 1 for an imaginary part that is subnormal or nearly so.
+// Largest error found: 0.54 ulp, but 1 for an imaginary part that is subnormal or nearly so, and 0.74 for angles that
+// are less than 2e-15 from a multiple of pi/2.
 struct ZExpHA : ComplexExp<PuxComplex16> {
   // Below 512 the reductions are exact, and e^x 2^-100 is a normal number.
   static constexpr double largest = 0x1.fffffffffffffp+8;

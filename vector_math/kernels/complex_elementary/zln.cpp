@@ -113,7 +113,7 @@ template <D4 P(D4)> D4 from_table(const Norm& norm) {
   return (fma(k, all(octave.head), log_head) + r_head) + fma(P(r), r * r, small);
 }
 
-// Largest error found: 0.82 ulp at (0x1.2ebfffffff72p-14, 0x1.a2f134a558ffep-15).
+// Largest error found: 0.83 ulp at (0x1.fcc1f516f8acp+8, -0x1.b05b4274d8699p+7).
 struct HA {
   using Atan2 = DAtan2HA;
   static D4 P(D4 r) {
