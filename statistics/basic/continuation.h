@@ -75,7 +75,7 @@ template <class T> struct TwoPassPortions {
     if (past.has_lost_matrix() && !has_observation()) return SS_ERR_CROSS_PRODUCT;
     if (past.has_lost_sums() && !past.remembers_order(2)) return SS_ERR_CENTRAL_SUM_2;
     if (const i32 status = past.check_raw_and_matrix()) return status;
-    return past.is_remembered ? past.check_central() : SS_OK;
+    return past.check_central();
   }
 
   // The sums so far are about other means. With d = centre - mean, C grows by W d d': for 1 and 3 it is 2 about 2, and

@@ -59,12 +59,10 @@ template <class T> struct Past {
     return i == p;
   }
 
-  // A result that joined later holds nothing. Where only the mean has changed, it was given: that of the portions so
-  // far, for a matrix.
-  SSBasicNeedMask find_held() const {
-    if (is_remembered) return needs & memory()->results;
-    return mean_is_given && has_same_weights ? needs & (memory()->results | ~MATRICES) : needs;
-  }
+  // A result that joined later holds nothing. Where only the mean has changed, the task remembers another series,
+  // unless the mean was given for a matrix: that of the portions so far.
+  bool knows_results() const { return is_remembered || (mean_is_given && has_same_weights && needs & MATRICES); }
+  SSBasicNeedMask find_held() const { return knows_results() ? needs & memory()->results : needs; }
 
   bool needs_order(int order) const { return needs & central_moment(order).either(); }
   bool remembers_order(int order) const { return is_remembered && order <= memory()->highest_central; }

@@ -218,6 +218,7 @@ TYPED_TEST(Portions, FollowAMeanThatMoves) {
   expect_results(q, estimates, 2000);
   *q.array(&SSTask::mean) += 1;
   EXPECT_EQ(q.run_portion(0, 200, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS), SS_ERR_CROSS_PRODUCT);  // joins later
+  EXPECT_EQ(q.run_portion(0, 200, estimates | SS_EST_RAW_SUM_2, SS_METHOD_TWO_PASS), SS_ERR_RAW_SUM_2);
 }
 
 // What one series has left in the task doesn't reach the other's central sums.
