@@ -192,9 +192,9 @@ template <class T, class Total, class Part = Total> class Accumulation {
     constants_.begin(x_, [&](i64 i, T value) { return is_first ? value : earlier_.constant_so_far(i, total); });
     fold_all();
     if (const i32 status = repeat_if_weights_are_extreme()) return status;
-    if (const i32 status = earlier_.check_outcome(total, scale_)) return status;
     for (int order = 2; is_fast_ && order <= orders_.raw; ++order) central_from_raw(order, x_.p, total);
     constants_.correct(total, given_mean_ != nullptr);
+    if (const i32 status = earlier_.check_outcome(total, scale_)) return status;
     write_results<T>(task_, needs_, needs_, x_.p, total, 1 / scale_);
     earlier_.leave(x_, total, scale_, is_fast_ ? orders_.raw : orders_.central, constants_);
     return SS_OK;

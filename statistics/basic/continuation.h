@@ -33,8 +33,10 @@ template <class T> struct FastPortions {
   i32 check() const { return past.check_raw_and_matrix(); }
 
   // The central sums are found anew from the raw moments in the end. Only whether there is any spread counts before.
+  // Even orders and matrices tell it exactly.
   template <class S, class M> void restore(State<S, M>& s) const {
-    if (!past.knows_order(2) && past.held & raw_moment(2).either()) central_from_raw(2, past.p, s);
+    const bool tells_spread = past.knows_order(2) || past.knows_order(4) || s.cross_product;
+    if (!tells_spread && past.held & raw_moment(2).either()) central_from_raw(2, past.p, s);
   }
 
   bool finds(int order) const {
@@ -48,15 +50,14 @@ template <class T> struct OnePassPortions {
 
   i32 check() const {
     if (const i32 status = past.check_raw_and_matrix()) return status;
-    return past.is_remembered ? past.check_central() : StandIns<T>(past).check();
+    if (const i32 status = past.check_central()) return status;
+    return StandIns<T>(past).check();
   }
   template <class S, class M> void restore(State<S, M>& s) const {
-    if (!past.is_remembered && !past.has_lost_sums()) StandIns<T>(past).restore(s);
+    if (!past.has_lost_sums()) StandIns<T>(past).restore(s);
   }
-  bool finds(int order) const {
-    const bool has_stand_in = !past.is_remembered && order < highest_central(past.needs);
-    return past.knows_order(order) || has_stand_in;
-  }
+  // What stands in for an order isn't exact enough to be remembered. After a single observation the sums are zero.
+  bool finds(int order) const { return past.knows_order(order) || past.has_lost_sums(); }
 };
 
 template <class T> struct TwoPassPortions {

@@ -64,7 +64,6 @@ template <class T> struct Past {
   bool knows_results() const { return is_remembered || (mean_is_given && has_same_weights && needs & MATRICES); }
   SSBasicNeedMask find_held() const { return knows_results() ? needs & memory()->results : needs; }
 
-  bool needs_order(int order) const { return needs & central_moment(order).either(); }
   bool remembers_order(int order) const { return is_remembered && order <= memory()->highest_central; }
   bool knows_order(int order) const { return held & central_moment(order).either() || remembers_order(order); }
 

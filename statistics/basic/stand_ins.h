@@ -1,5 +1,6 @@
 // The one-pass method builds each central sum on the lower ones. In a task that hasn't run on its results yet, such an
-// order may not be among them, or its array may be stale. The raw moments stand in for it, as long as they can.
+// order may not be among them, or its array may be stale. The raw moments stand in for it, as long as they can, and for
+// an order without results they do so in each call.
 #pragma once
 #include "statistics/basic/past.h"
 #include "statistics/basic/results.h"
@@ -7,14 +8,14 @@
 template <class T> class StandIns {
   const Past<T>& past_;
 
-  // The highest order below the one needed that isn't among the results, or 0.
+  // The highest order below the one needed that neither the results nor the task hold, or 0.
   int missing_order() const {
-    if (past_.weight == 0 || past_.is_remembered) return 0;
+    if (past_.weight == 0) return 0;
     int order = highest_central(past_.needs) - 1;
-    while (order >= 2 && past_.needs_order(order)) --order;
+    while (order >= 2 && past_.knows_order(order)) --order;
     return order >= 2 ? order : 0;
   }
-  i32 missing_order_status() const { return past_.needs_order(2) ? SS_ERR_CENTRAL_SUM_3 : SS_ERR_CENTRAL_SUM_2; }
+  i32 missing_order_status() const { return past_.knows_order(2) ? SS_ERR_CENTRAL_SUM_3 : SS_ERR_CENTRAL_SUM_2; }
 
   // An order that nobody asks for may not have been kept by the last call, if that had another method. Where the raw
   // moments show this beyond all their rounding, they stand in.
@@ -46,8 +47,16 @@ template <class T> class StandIns {
   }
 
   template <class S, class M> void restore(State<S, M>& s) const {
+    const int even = past_.knows_order(2) ? 2 : past_.knows_order(4) ? 4 : 0;  // its sum is 0 for constants alone
     for (int order = 2; order < highest_central(past_.needs); ++order) {
-      past_.needs_order(order) ? replace_if_stale(order, s) : central_from_raw(order, past_.p, s);
+      if (!past_.knows_order(order)) {
+        central_from_raw(order, past_.p, s);
+        for (i64 i = 0; even && i < past_.p; ++i) {
+          if (s.central(even)[i] == 0) s.central(order)[i] = 0;
+        }
+      } else if (!past_.is_remembered) {
+        replace_if_stale(order, s);
+      }
     }
   }
 
@@ -62,7 +71,7 @@ template <class T> class StandIns {
     for (i64 i = 0; i < past_.p; ++i) {
       const double mean = past_.mean()[i], size = std::abs(mean), shift = std::abs(s.mean()[i] - mean);
       if (!is_selected(past_.task, i) || shift == 0) continue;
-      const double noise = past_.needs_order(2) ? 0 : 2 * past_.rounding * size * size * share;
+      const double noise = past_.knows_order(2) ? 0 : 2 * past_.rounding * size * size * share;
       const double deviation = std::sqrt(std::max(s.central(2)[i] / s.weight - noise, 0.0));
       const int k = missing_order();
       const double ratio = size / deviation, cancellation = ratio * ratio * (k == 3 ? ratio : 1);

@@ -176,6 +176,40 @@ TYPED_TEST(Portions, InANewTaskRememberOnlyWhatItWasTold) {
   }
 }
 
+// What stood in for an order does no harm while the mean stays, as where nothing has weight. It may do so later.
+TYPED_TEST(Portions, InANewTaskKeepDoubtingWhatStandsIn) {
+  Problem<TypeParam> q(2, 200, rows, true, 1e5);
+  q.weights[50] = 0;
+  q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
+  ASSERT_EQ(run_portions(q, {50}, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_OK);
+  q.forget();
+  ASSERT_EQ(q.run_portion(50, 51, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_OK);
+  EXPECT_EQ(q.run_portion(51, 200, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_ERR_CENTRAL_SUM_3);
+}
+
+// Its raw moments, which are rounded, would give it some spread.
+TYPED_TEST(Portions, InANewTaskKnowAConstant) {
+  using T = TypeParam;
+  for (T value : {T(0.1), T(3.3), T(273.15)}) {
+    Problem<T> q(2, 200, rows, true);
+    q.weights[3] = T(0.7);
+    std::fill_n(q.x.begin(), q.n, value);
+    q.task.central_sum_2 = q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
+    auto run = [&](u64 estimates, u64 method) {
+      ASSERT_EQ(run_portions(q, {7}, estimates, method), SS_OK);
+      q.forget();
+      for (i64 first = 7; first < q.n; ++first) ASSERT_EQ(q.run_portion(first, first + 1, estimates, method), SS_OK);
+    };
+    run(SS_EST_KURTOSIS, SS_METHOD_ONE_PASS);
+    EXPECT_TRUE(std::isnan(q.array(&SSTask::kurtosis)[0])) << value;
+    run(SS_EST_CORRELATION | SS_EST_RAW_MOMENT_2, SS_METHOD_FAST);
+    EXPECT_EQ(q.array(&SSTask::correlation)[0], 0) << value;
+    q.task.central_moment_2 = nullptr;
+    run(SS_EST_CENTRAL_MOMENT_4, SS_METHOD_ONE_PASS);
+    EXPECT_EQ(q.array(&SSTask::central_moment_4)[0], 0) << value;
+  }
+}
+
 // The raw moments of a constant cancel altogether, and do no harm.
 TYPED_TEST(Portions, InANewTaskGoOnFromAConstant) {
   using T = TypeParam;
