@@ -189,7 +189,7 @@ template <class T, class Total, class Part = Total> class Accumulation {
     Total& total = totals_[0];
     earlier_.restore(total);
     const bool is_first = total.weight == 0;
-    constants_.begin(x_, [&](i64 i, T value) { return is_first ? value : earlier_.constant_so_far(i, total); });
+    constants_.begin(x_, [&](i64 i, T value) { return is_first ? value : earlier_.constant_so_far(i, value, total); });
     fold_all();
     if (const i32 status = repeat_if_weights_are_extreme()) return status;
     for (int order = 2; is_fast_ && order <= orders_.raw; ++order) central_from_raw(order, x_.p, total);

@@ -202,13 +202,15 @@ template <class T> class Continuation {
     by_method([&](const auto& portions) { portions.restore(s); });
   }
 
-  // The value that a variable has had in all observations so far, or a NaN. s is the state that was restored.
-  template <class S, class M> T constant_so_far(i64 i, const State<S, M>& s) const {
-    if (past_.mean_is_given) return TwoPassPortions<T>{past_}.constant_so_far(i);
+  // The value that a variable has had in all observations so far, or a NaN. s is the state that was restored. In a
+  // new task that is the next one, if the mean that is given is near it, for this may be rounded.
+  template <class S, class M> T constant_so_far(i64 i, T next, const State<S, M>& s) const {
+    if (past_.mean_is_given && past_.has_same_weights) return TwoPassPortions<T>{past_}.constant_so_far(i);
     const bool has_spread = s.central(2)[i] != 0 || s.central(3)[i] != 0 || s.central(4)[i] != 0 ||
                             (s.cross_product && s.cross_product[i * past_.p + i] != 0);
-    if (has_spread) return std::numeric_limits<T>::quiet_NaN();
-    return past_.held & MEAN ? past_.mean()[i] : T(s.mean()[i]);
+    const bool is_near = !past_.mean_is_given || Constants<T>::is_rounded(past_.mean()[i], next, count());
+    if (has_spread || !is_near) return std::numeric_limits<T>::quiet_NaN();
+    return past_.mean_is_given ? next : past_.held & MEAN ? past_.mean()[i] : T(s.mean()[i]);
   }
 
   // Leaves in the task what the next call needs beside the results. The state's weights, and those of x, are the

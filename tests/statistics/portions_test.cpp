@@ -228,14 +228,17 @@ TYPED_TEST(Portions, InANewTaskGoOnFromAConstant) {
 // For a matrix each two-pass call may be given the mean so far, which may be rounded.
 TYPED_TEST(Portions, OfAConstantHaveNoCorrelationWhereItsMeanMoves) {
   using T = TypeParam;
-  Problem<T> q(2, 200, rows, false);
-  std::fill_n(q.x.begin(), 200, T(3.7));
-  for (i64 first : {0, 100}) {
-    q.give_means();
-    q.array(&SSTask::mean)[0] = std::nextafter(T(3.7), T(first));
-    ASSERT_EQ(q.run_portion(first, first + 100, SS_EST_CORRELATION, SS_METHOD_TWO_PASS), SS_OK);
+  for (bool in_new_task : {false, true}) {
+    Problem<T> q(2, 200, rows, false);
+    std::fill_n(q.x.begin(), 200, T(3.7));
+    for (i64 first : {0, 100}) {
+      q.give_means();
+      q.array(&SSTask::mean)[0] = std::nextafter(T(3.7), T(first));
+      if (in_new_task) q.forget();
+      ASSERT_EQ(q.run_portion(first, first + 100, SS_EST_CORRELATION, SS_METHOD_TWO_PASS), SS_OK);
+    }
+    EXPECT_TRUE(std::isnan(q.array(&SSTask::correlation)[1])) << in_new_task;
   }
-  EXPECT_TRUE(std::isnan(q.array(&SSTask::correlation)[1]));
 }
 
 // Here the same task finds it in between.
