@@ -195,8 +195,9 @@ template <class T, class Total, class Part = Total> class Accumulation {
     for (int order = 2; is_fast_ && order <= orders_.raw; ++order) central_from_raw(order, x_.p, total);
     constants_.correct(total, given_mean_ != nullptr);
     if (const i32 status = earlier_.check_outcome(total, scale_)) return status;
+    const int highest = earlier_.highest_of_all_portions(is_fast_ ? orders_.raw : orders_.central, total, scale_);
     write_results<T>(task_, needs_, needs_, x_.p, total, 1 / scale_);
-    earlier_.leave(x_, total, scale_, is_fast_ ? orders_.raw : orders_.central, constants_);
+    earlier_.leave(x_, total, scale_, highest, constants_);
     return SS_OK;
   }
 };

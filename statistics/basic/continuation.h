@@ -56,7 +56,7 @@ template <class T> struct OnePassPortions {
   template <class S, class M> void restore(State<S, M>& s) const {
     if (!past.has_lost_sums()) StandIns<T>(past).restore(s);
   }
-  // What stands in for an order isn't exact enough to be remembered. After a single observation the sums are zero.
+  // After a single observation the sums are zero.
   bool finds(int order) const { return past.knows_order(order) || past.has_lost_sums(); }
 };
 
@@ -134,14 +134,6 @@ template <class T> class Continuation {
     return f(TwoPassPortions<T>{past_});
   }
 
-  // The order up to which a state has the central sums of all portions, if it has those of this one up to `order`.
-  int highest_of_all_portions(int order) const {
-    auto finds = [this](int k) { return by_method([=](const auto& portions) { return portions.finds(k); }); };
-    int highest = 1;
-    while (highest < order && (weight() == 0 || finds(highest + 1))) ++highest;
-    return highest;
-  }
-
   // Those that the results don't tell.
   template <class S, class M> void restore_missing_sums(State<S, M>& s) const {
     for (int order = 2; order <= 4; ++order) {
@@ -213,8 +205,16 @@ template <class T> class Continuation {
     return past_.mean_is_given ? next : past_.held & MEAN ? past_.mean()[i] : T(s.mean()[i]);
   }
 
+  // The order up to which the state has the central sums of all portions, if it has those of this one up to `order`.
+  template <class S, class M> int highest_of_all_portions(int order, const State<S, M>& s, T scale) const {
+    if (weight() == 0 || (is_doubtful() && StandIns<T>(past_).can_be_remembered(s, scale))) return order;
+    int highest = 1;
+    while (highest < order && by_method([=](const auto& portions) { return portions.finds(highest + 1); })) ++highest;
+    return highest;
+  }
+
   // Leaves in the task what the next call needs beside the results. The state's weights, and those of x, are the
-  // caller's times `scale`. It has the central sums of this portion up to an order.
+  // caller's times `scale`. It has the central sums of all portions up to an order.
   template <class S, class M>
   void leave(const Observations<T>& x, const State<S, M>& s, T scale, int highest_central,
              const Constants<T>& constants) const {
@@ -223,7 +223,7 @@ template <class T> class Continuation {
     memory.weight = past_.accumulated[0] = T(s.weight / scale);
     memory.weight_2 = past_.accumulated[1] = T(s.weight_2 / scale / scale);
     memory.results = past_.needs;
-    memory.highest_central = highest_of_all_portions(std::min(highest_central, 3));
+    memory.highest_central = std::min(highest_central, 3);
     std::copy_n(s.mean(), past_.p, memory.mean());
     std::fill_n(memory.constants(), past_.p, std::numeric_limits<T>::quiet_NaN());
     constants.for_each([&](i64 i, T value) { memory.constants()[i] = value; });

@@ -1,6 +1,5 @@
 // The one-pass method builds each central sum on the lower ones. In a task that hasn't run on its results yet, such an
-// order may not be among them, or its array may be stale. The raw moments stand in for it, as long as they can, and for
-// an order without results they do so in each call.
+// order may not be among them, or its array may be stale. The raw moments stand in for it, as long as they can.
 #pragma once
 #include "statistics/basic/past.h"
 #include "statistics/basic/results.h"
@@ -16,6 +15,15 @@ template <class T> class StandIns {
     return order >= 2 ? order : 0;
   }
   i32 missing_order_status() const { return past_.knows_order(2) ? SS_ERR_CENTRAL_SUM_3 : SS_ERR_CENTRAL_SUM_2; }
+
+  // Had a variable only one value? Even orders tell, if they were asked for.
+  bool was_constant(i64 i) const {
+    for (int order : {2, 4}) {
+      const SSBasicNeedMask asked = past_.requested & past_.held & central_moment(order).either();
+      if (asked) return array_of<T>(past_.task, central_moment(order).held(asked))[i] == 0;
+    }
+    return false;
+  }
 
   // An order that nobody asks for may not have been kept by the last call, if that had another method. Where the raw
   // moments show this beyond all their rounding, they stand in.
@@ -47,12 +55,11 @@ template <class T> class StandIns {
   }
 
   template <class S, class M> void restore(State<S, M>& s) const {
-    const int even = past_.knows_order(2) ? 2 : past_.knows_order(4) ? 4 : 0;  // its sum is 0 for constants alone
     for (int order = 2; order < highest_central(past_.needs); ++order) {
       if (!past_.knows_order(order)) {
         central_from_raw(order, past_.p, s);
-        for (i64 i = 0; even && i < past_.p; ++i) {
-          if (s.central(even)[i] == 0) s.central(order)[i] = 0;
+        for (i64 i = 0; i < past_.p; ++i) {
+          if (was_constant(i)) s.central(order)[i] = 0;
         }
       } else if (!past_.is_remembered) {
         replace_if_stale(order, s);
@@ -60,23 +67,34 @@ template <class T> class StandIns {
     }
   }
 
-  // A missing order k that came from the raw moments of n observations is off by some sqrt(n) epsilon |mean|^k. With
-  // the shift of the mean that error has reached order k + 1, which is refused if it is large beside deviation^(k + 1).
-  // s is the state of all portions, whose weights are the caller's times `scale`.
-  template <class S, class M> i32 check_outcome(const State<S, M>& s, T scale) const {
-    if (!is_doubtful()) return SS_OK;
+  // A missing order k that came from the raw moments of n observations is off by some sqrt(n) epsilon |mean|^k. As the
+  // mean shifts, which all portions together can do by a deviation, that error reaches order k + 1. Is it large beside
+  // a power of the deviation? s is the state of all portions, whose weights are the caller's times `scale`.
+  template <class S, class M> bool is_noisy(i64 i, const State<S, M>& s, T scale) const {
+    if (!is_selected(past_.task, i) || was_constant(i)) return false;
     constexpr double tolerance = sizeof(T) == 4 ? 0x1p-6 : 0x1p-18;  // a quarter to a third of the digits are left
     const double weight = past_.weight, count = weight * (weight / past_.weight_2);
     const double share = weight * scale / s.weight, error = std::max(std::sqrt(count) / 2, 1.0) * past_.epsilon;
+    const double size = std::abs(double(past_.mean()[i]));
+    const double noise = past_.knows_order(2) ? 0 : 2 * past_.rounding * size * size * share;
+    const double deviation = std::sqrt(std::max(s.central(2)[i] / s.weight - noise, 0.0));
+    const int k = missing_order();
+    const double ratio = size / deviation, cancellation = ratio * ratio * (k == 3 ? ratio : 1);
+    return (k + 1) * error * cancellation * share > tolerance;
+  }
+
+  // Such an error is refused, but does no harm while the mean stays as it is.
+  template <class S, class M> i32 check_outcome(const State<S, M>& s, T scale) const {
     for (i64 i = 0; i < past_.p; ++i) {
-      const double mean = past_.mean()[i], size = std::abs(mean), shift = std::abs(s.mean()[i] - mean);
-      if (!is_selected(past_.task, i) || shift == 0) continue;
-      const double noise = past_.knows_order(2) ? 0 : 2 * past_.rounding * size * size * share;
-      const double deviation = std::sqrt(std::max(s.central(2)[i] / s.weight - noise, 0.0));
-      const int k = missing_order();
-      const double ratio = size / deviation, cancellation = ratio * ratio * (k == 3 ? ratio : 1);
-      if ((k + 1) * error * cancellation * share * shift > tolerance * deviation) return missing_order_status();
+      if (s.mean()[i] != past_.mean()[i] && is_noisy(i, s, scale)) return missing_order_status();
     }
     return SS_OK;
+  }
+
+  // Will the orders that stood in do for all later portions too?
+  template <class S, class M> bool can_be_remembered(const State<S, M>& s, T scale) const {
+    i64 i = 0;
+    while (i < past_.p && !is_noisy(i, s, scale)) ++i;
+    return i == past_.p;
   }
 };

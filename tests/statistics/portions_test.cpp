@@ -176,15 +176,15 @@ TYPED_TEST(Portions, InANewTaskRememberOnlyWhatItWasTold) {
   }
 }
 
-// What stood in for an order does no harm while the mean stays, as where nothing has weight. It may do so later.
+// What stands in for an order does no harm while the mean stays, as where nothing has weight. Small shifts add up.
 TYPED_TEST(Portions, InANewTaskKeepDoubtingWhatStandsIn) {
-  Problem<TypeParam> q(2, 200, rows, true, 1e5);
+  Problem<TypeParam> q(2, 200, rows, true, sizeof(TypeParam) == 4 ? 30 : 2000);
   q.weights[50] = 0;
   q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
   ASSERT_EQ(run_portions(q, {50}, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_OK);
   q.forget();
   ASSERT_EQ(q.run_portion(50, 51, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_OK);
-  EXPECT_EQ(q.run_portion(51, 200, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_ERR_CENTRAL_SUM_3);
+  EXPECT_EQ(q.run_portion(51, 52, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_ERR_CENTRAL_SUM_3);
 }
 
 // Its raw moments, which are rounded, would give it some spread.
@@ -213,15 +213,16 @@ TYPED_TEST(Portions, InANewTaskKnowAConstant) {
 // The raw moments of a constant cancel altogether, and do no harm.
 TYPED_TEST(Portions, InANewTaskGoOnFromAConstant) {
   using T = TypeParam;
+  const T offset = sizeof(T) == 4 ? 300 : 1e6;
   for (u64 estimate : {SS_EST_KURTOSIS, SS_EST_CENTRAL_MOMENT_4}) {
-    Problem<T> q(1, 200, rows, false);
-    std::fill_n(q.x.begin(), 7, T(3.3));
+    Problem<T> q(1, 200, rows, false, offset);
+    std::fill_n(q.x.begin(), 7, offset + T(0.3));
     q.task.central_sum_2 = q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
     if (estimate != SS_EST_KURTOSIS) q.task.central_moment_2 = nullptr;
     ASSERT_EQ(run_portions(q, {7}, estimate, SS_METHOD_ONE_PASS), SS_OK);
     q.forget();
     ASSERT_EQ(q.run_portion(7, q.n, estimate, SS_METHOD_ONE_PASS), SS_OK);
-    expect_results(q, estimate, 2000);
+    expect_results(q, estimate, 100 * offset);
   }
 }
 
