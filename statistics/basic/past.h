@@ -36,7 +36,7 @@ template <class T> struct Past {
   const T weight = accumulated ? accumulated[0] : 0, weight_2 = accumulated ? accumulated[1] : 0;
   // Other arrays or another series may have taken the place of those that the task remembers.
   const bool has_same_weights = weight > 0 && are_weights_same();
-  const bool is_remembered = has_same_weights && is_mean_same();
+  const bool is_remembered = has_same_weights && (!(needs & memory()->results & MEAN) || is_mean_same());
   const SSBasicNeedMask held = find_held();  // the results to go on from
 
   static constexpr T epsilon = std::numeric_limits<T>::epsilon();
@@ -49,7 +49,6 @@ template <class T> struct Past {
     return memory() && memory()->p == p && memory()->weight == weight && memory()->weight_2 == weight_2;
   }
   bool is_mean_same() const {
-    if (!(needs & memory()->results & MEAN)) return true;
     auto are_same = [this](i64 i, i64 count) {  // NaNs too
       return std::memcmp(mean() + i, memory()->mean() + i, count * sizeof(T)) == 0;
     };
@@ -64,7 +63,10 @@ template <class T> struct Past {
   bool knows_results() const { return is_remembered || (mean_is_given && has_same_weights && needs & MATRICES); }
   SSBasicNeedMask find_held() const { return knows_results() ? needs & memory()->results : needs; }
 
-  bool remembers_order(int order) const { return is_remembered && order <= memory()->highest_central; }
+  // Sums about a given mean tell nothing of another's.
+  bool remembers_order(int order) const {
+    return is_remembered && order <= memory()->highest_central && (!mean_is_given || is_mean_same());
+  }
   bool knows_order(int order) const { return held & central_moment(order).either() || remembers_order(order); }
 
   // Is all weight that of one observation, so that W - W2 / W is zero but for rounding?

@@ -257,6 +257,11 @@ TYPED_TEST(Portions, FollowAMeanThatMoves) {
   *q.array(&SSTask::mean) += 1;
   EXPECT_EQ(q.run_portion(0, 200, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS), SS_ERR_CROSS_PRODUCT);  // joins later
   EXPECT_EQ(q.run_portion(0, 200, estimates | SS_EST_RAW_SUM_2, SS_METHOD_TWO_PASS), SS_ERR_RAW_SUM_2);
+
+  q.accumulated = {0, 0};
+  ASSERT_EQ(q.run_portion(0, 100, SS_EST_RAW_MOMENT_2, SS_METHOD_TWO_PASS), SS_OK);
+  q.give_means();
+  EXPECT_EQ(q.run_portion(100, 200, SS_EST_CENTRAL_SUM_2, SS_METHOD_TWO_PASS), SS_ERR_CENTRAL_SUM_2);
 }
 
 // What one series has left in the task doesn't reach the other's central sums.
