@@ -144,8 +144,9 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 // by the same method with each portion. Each call goes on from the results in the arrays, so it can't be more exact
 // than these are: floats count single observations only up to 2^24. The two-pass method needs the mean of all portions
 // in each call; for the matrices that of the portions so far will do. A new task can go on from the arrays of another.
-// By the one-pass method it may then lack the lower orders, on which a central sum or moment of order 3 or 4 is built;
-// their arrays are kept up to date if a task has them.
+// By the two-pass method it must begin with the mean that these are about. By the one-pass method it may lack the lower
+// orders, on which a central sum or moment of order 3 or 4 is built; their arrays are kept up to date if a task has
+// them.
 // A call that can't go on changes nothing, and returns
 //   the error of a result's name  if an earlier portion wasn't asked for it, or if a new task would need it to go on
 //   SS_ERR_ACCUMULATED_WEIGHTS    if W is negative or no number, or W2 has left the range
