@@ -103,7 +103,7 @@ template <class T> struct TwoPassPortions {
   bool finds(int order) const { return past.knows_order(order); }
 
   T constant_so_far(i64 i) const {
-    return past.has_same_weights ? memory()->constants()[i] : std::numeric_limits<T>::quiet_NaN();
+    return past.knows_results() ? memory()->constants()[i] : std::numeric_limits<T>::quiet_NaN();
   }
 
   // The centre is the mean. After a single observation, whose variances are no numbers, it is that observation: this
@@ -197,7 +197,7 @@ template <class T> class Continuation {
   // The value that a variable has had in all observations so far, or a NaN. s is the state that was restored. In a
   // new task that is the next one, if the mean that is given is near it, for this may be rounded.
   template <class S, class M> T constant_so_far(i64 i, T next, const State<S, M>& s) const {
-    if (past_.mean_is_given && past_.has_same_weights) return TwoPassPortions<T>{past_}.constant_so_far(i);
+    if (past_.mean_is_given && past_.knows_results()) return TwoPassPortions<T>{past_}.constant_so_far(i);
     const bool has_spread = s.central(2)[i] != 0 || s.central(3)[i] != 0 || s.central(4)[i] != 0 ||
                             (s.cross_product && s.cross_product[i * past_.p + i] != 0);
     const bool is_near = !past_.mean_is_given || Constants<T>::is_rounded(past_.mean()[i], next, count());

@@ -283,6 +283,20 @@ TYPED_TEST(Portions, OfTwoSeriesMayTakeTurnsOnOneTask) {
   }
 }
 
+// Nor does it hide that the other has a constant, whose mean may be rounded.
+TYPED_TEST(Portions, OfTwoSeriesKeepTheirConstants) {
+  using T = TypeParam;
+  Problem<T> a(1, 200, rows, false), b(1, 200, rows, false);
+  std::fill(a.x.begin(), a.x.end(), T(3.7));
+  *a.array(&SSTask::mean) = std::nextafter(T(3.7), T(0));
+  b.give_means();
+  ASSERT_EQ(a.run_portion(0, 100, SS_EST_KURTOSIS, SS_METHOD_TWO_PASS), SS_OK);
+  ASSERT_EQ(b.run_portion(0, 100, SS_EST_KURTOSIS, SS_METHOD_TWO_PASS), SS_OK);
+  std::swap(a.task.saved_mean, b.task.saved_mean);
+  ASSERT_EQ(a.run_portion(100, 200, SS_EST_KURTOSIS, SS_METHOD_TWO_PASS), SS_OK);
+  EXPECT_TRUE(std::isnan(*a.array(&SSTask::kurtosis)));
+}
+
 // Only the one-pass method has a use for lower orders that nobody asked for.
 TYPED_TEST(Portions, LeaveOtherArraysAlone) {
   using T = TypeParam;
