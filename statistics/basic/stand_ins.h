@@ -68,9 +68,10 @@ template <class T> class StandIns {
   }
 
   // A missing order k that came from the raw moments of n observations is off by some sqrt(n) epsilon |mean|^k. As the
-  // mean shifts, which all portions together can do by a deviation, that error reaches order k + 1. Is it large beside
-  // a power of the deviation? s is the state of all portions, whose weights are the caller's times `scale`.
-  template <class S, class M> bool is_noisy(i64 i, const State<S, M>& s, T scale) const {
+  // mean shifts, that error reaches order k + 1. Is it large beside a power of the deviation? The shift is given as a
+  // share of that. s is the state of all portions, whose weights are the caller's times `scale`.
+  template <class S, class M, class Shift>
+  bool is_noisy(i64 i, const State<S, M>& s, T scale, const Shift& shift_over) const {
     if (!is_selected(past_.task, i) || was_constant(i)) return false;
     constexpr double tolerance = sizeof(T) == 4 ? 0x1p-6 : 0x1p-18;  // a quarter to a third of the digits are left
     const double weight = past_.weight, count = weight * (weight / past_.weight_2);
@@ -80,21 +81,23 @@ template <class T> class StandIns {
     const double deviation = std::sqrt(std::max(s.central(2)[i] / s.weight - noise, 0.0));
     const int k = missing_order();
     const double ratio = size / deviation, cancellation = ratio * ratio * (k == 3 ? ratio : 1);
-    return (k + 1) * error * cancellation * share > tolerance;
+    return (k + 1) * error * cancellation * share * shift_over(deviation) > tolerance;
   }
 
   // Such an error is refused, but does no harm while the mean stays as it is.
   template <class S, class M> i32 check_outcome(const State<S, M>& s, T scale) const {
     for (i64 i = 0; i < past_.p; ++i) {
-      if (s.mean()[i] != past_.mean()[i] && is_noisy(i, s, scale)) return missing_order_status();
+      const double shift = std::abs(s.mean()[i] - double(past_.mean()[i]));
+      auto over = [=](double deviation) { return shift / deviation; };
+      if (shift != 0 && is_noisy(i, s, scale, over)) return missing_order_status();
     }
     return SS_OK;
   }
 
-  // Will the orders that stood in do for all later portions too?
+  // Will the orders that stood in do for all later portions too? Together these can shift the mean by a deviation.
   template <class S, class M> bool can_be_remembered(const State<S, M>& s, T scale) const {
     i64 i = 0;
-    while (i < past_.p && !is_noisy(i, s, scale)) ++i;
+    while (i < past_.p && !is_noisy(i, s, scale, [](double) { return 1.0; })) ++i;
     return i == past_.p;
   }
 };

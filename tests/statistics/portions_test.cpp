@@ -176,15 +176,15 @@ TYPED_TEST(Portions, InANewTaskRememberOnlyWhatItWasTold) {
   }
 }
 
-// What stands in for an order does no harm while the mean stays, as where nothing has weight. Small shifts add up.
+// What stands in for an order does no harm while the mean stays, as where nothing has weight. It may do so later.
 TYPED_TEST(Portions, InANewTaskKeepDoubtingWhatStandsIn) {
-  Problem<TypeParam> q(2, 200, rows, true, sizeof(TypeParam) == 4 ? 30 : 2000);
+  Problem<TypeParam> q(2, 200, rows, true, 1e5);
   q.weights[50] = 0;
   q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
   ASSERT_EQ(run_portions(q, {50}, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_OK);
   q.forget();
   ASSERT_EQ(q.run_portion(50, 51, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_OK);
-  EXPECT_EQ(q.run_portion(51, 52, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_ERR_CENTRAL_SUM_3);
+  EXPECT_EQ(q.run_portion(51, 200, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_ERR_CENTRAL_SUM_3);
 }
 
 // Its raw moments, which are rounded, would give it some spread.
