@@ -13,7 +13,8 @@ add_source_options("${vectorise_loops}" "distributions/.*|natural/natural_cubic"
 # Nor loops with a choice or with a rounding, as long as these may raise exceptions. The distributions that reject
 # candidates region by region have such loops, and so has that of uniform integers.
 set(vectorise_choices -fno-trapping-math -fno-signaling-nans)
-add_source_options("${vectorise_choices}" "distributions/(binomial|hypergeometric|integer_uniform|negative_binomial|poisson)")
+add_source_options("${vectorise_choices}"
+  "distributions/(binomial|hypergeometric|integer_uniform|negative_binomial|poisson)")
 
 # Where long chains of dependent steps limit the speed, the compiler may mix the steps of the registers that a block has
 # in flight. Short functions gain nothing by it.

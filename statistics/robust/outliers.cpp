@@ -223,7 +223,8 @@ template <class T> class Bacon {
                    Array(list_, first_size_)) {}
 
   // The first members may be neighbours that hardly differ, so that nobody else can join or their covariance has no
-  // inverse. Unless a search ends with a majority, the next one starts with twice as many, up to the nearest half.
+  // inverse. Unless a search ends with a majority, the next one starts with twice as many as it began or ended with, up
+  // to the nearest half.
   i32 find() {
     if (!workspace_) return SS_ERR_NO_MEMORY;
     std::fill_n(weights_, x_.n, T(0));
