@@ -59,8 +59,8 @@ int _kivsRngGaussian(int method, StreamState* stream, int n, float* r, float a, 
 int _kivdRngGaussian(int method, StreamState* stream, int n, double* r, double a, double sigma);
 
 // n Gaussian vectors of dimen >= 1 elements, one after another, by a KivGaussianMethod. Their mean is the vector a, and
-// their covariance T T'; t holds T as the KivMatrixStorage `mstorage` says. Statuses: KIV_ERR_BAD_METHOD, and
-// KIV_ERR_BAD_ARGUMENT if n * dimen is no int.
+// their covariance T T'; t holds T as the KivMatrixStorage `mstorage` says. r may overlap a, as in the steps of a
+// random walk. Statuses: KIV_ERR_BAD_METHOD, KIV_ERR_NO_MEMORY, and KIV_ERR_BAD_ARGUMENT if n * dimen is no int.
 int _kivsRngGaussianMV(int method, StreamState* stream, int n, float* r, int dimen, int mstorage, const float* a,
                        const float* t);
 int _kivdRngGaussianMV(int method, StreamState* stream, int n, double* r, int dimen, int mstorage, const double* a,

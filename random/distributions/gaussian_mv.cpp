@@ -1,15 +1,15 @@
 // Gaussian vectors: a + T z, where z are independent standard numbers.
 #include "random/distributions/frame.h"
+#include "support/resources.h"
 
 namespace {
 
+// r has no element in common with a.
 template <class T>
-int gaussian_mv(int method, StreamState* stream, int n, T* r, int dimen, int mstorage, const T* a, const T* t) {
-  constexpr auto gaussian = by_precision<T>(_kivsRngGaussian, _kivdRngGaussian);
-  if (dimen == 1) return gaussian(method, stream, n, r, a[0], t[0]);
+int gaussian_vectors(int method, StreamState* stream, int n, T* __restrict r, int dimen, int mstorage, const T* a,
+                     const T* t) {
   const i64 count = i64(dimen) * n;
-  if (n < 0 || dimen < 0 || count > INT32_MAX) return KIV_ERR_BAD_ARGUMENT;
-  const int status = gaussian(method, stream, int(count), r, 0, 1);
+  const int status = by_precision<T>(_kivsRngGaussian, _kivdRngGaussian)(method, stream, int(count), r, 0, 1);
   if (status < 0) return status;
 
   constexpr int largest_small_dimen = 10;  // up to it, the core library has a multiply that needs no look-up
@@ -30,6 +30,20 @@ int gaussian_mv(int method, StreamState* stream, int n, T* r, int dimen, int mst
     }
   }
   return status;
+}
+
+template <class T>
+int gaussian_mv(int method, StreamState* stream, int n, T* r, int dimen, int mstorage, const T* a, const T* t) {
+  if (dimen == 1) return by_precision<T>(_kivsRngGaussian, _kivdRngGaussian)(method, stream, n, r, a[0], t[0]);
+  const i64 count = i64(dimen) * n;
+  if (n < 0 || dimen < 0 || count > INT32_MAX) return KIV_ERR_BAD_ARGUMENT;
+  if (r + count <= a || a + dimen <= r) return gaussian_vectors(method, stream, n, r, dimen, mstorage, a, t);
+
+  // The results take the place of a, as in the steps of a random walk.
+  Buffer<T, 64> mean(dimen);
+  if (!mean.data()) return KIV_ERR_NO_MEMORY;
+  std::copy_n(a, dimen, mean.data());
+  return gaussian_vectors(method, stream, n, r, dimen, mstorage, mean.data(), t);
 }
 
 }  // namespace

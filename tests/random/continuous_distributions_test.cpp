@@ -429,6 +429,25 @@ TYPED_TEST(Continuous, FormGaussianVectors) {
   }
 }
 
+// In a random walk, each step takes the place of the last one.
+TYPED_TEST(Continuous, GaussianVectorsMayReplaceTheirMean) {
+  using T = TypeParam;
+  constexpr auto gaussian_mv = by_precision<T>(_kivsRngGaussianMV, _kivdRngGaussianMV);
+  for (int dimen : {2, 80}) {
+    const std::vector<T> mean(dimen, 100), factor(dimen * dimen, 2);
+    for (int storage : {MatrixFull, MatrixPacked, MatrixDiagonal}) {
+      auto draw = [&](T* r, const T* a) {
+        Stream stream(BRNG_MT19937, {8});
+        return gaussian_mv(GaussianInverse, stream.state, 1, r, dimen, storage, a, factor.data());
+      };
+      std::vector<T> expected(dimen), r = mean;
+      ASSERT_EQ(draw(expected.data(), mean.data()), KIV_OK);
+      ASSERT_EQ(draw(r.data(), r.data()), KIV_OK);
+      EXPECT_EQ(r, expected) << dimen << " elements, storage " << storage;
+    }
+  }
+}
+
 TEST(ScalarFunctions, FloorInEveryRoundingMode) {
   constexpr double half = 0x1p51 + 0.5;
   for (int rounding : {FE_TONEAREST, FE_DOWNWARD, FE_UPWARD, FE_TOWARDZERO})
