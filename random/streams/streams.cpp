@@ -71,6 +71,7 @@ int __kivSkipAheadStreamEx(StreamState* stream, int n, const u64* nskip) {
 }
 
 int __kivDeleteStream(StreamState** stream) {
+  if (!*stream) return KIV_OK;
   __kivDeleteChunks(*stream);
   qor_serv_deallocate(*stream);
   *stream = nullptr;

@@ -75,6 +75,14 @@ TEST_F(Streams, RefuseBadArguments) {
   EXPECT_EQ(__kivNewStreamEx(&none, BRNG_MCG59, 0, nullptr), KIV_ERR_NO_MEMORY);
 }
 
+TEST_F(Streams, MayBeDeletedTwice) {
+  Stream stream(BRNG_MCG59, {1});
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(__kivDeleteStream(&stream.state), KIV_OK);
+    EXPECT_EQ(stream.state, nullptr);
+  }
+}
+
 TEST_F(Streams, KeepChunksInAListFromTheNewest) {
   Stream stream(BRNG_MCG59, {1});
   void* newest = nullptr;
