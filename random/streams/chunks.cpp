@@ -19,11 +19,11 @@ i32 row_size[table_rows];  // bytes of a row's data, -1 if unknown
 u32 _GlobRODataTableCount;
 std::atomic<u32> _KIV_GLOB_RO_DATA_TABLE_LOCKER_1;
 
+// Between the tries a thread only reads the lock, so that it doesn't hold up the owner who is to open it.
 void _kivGlobRODataTableLock() {
-  u32 open;
-  do {
-    open = 0;
-  } while (!_KIV_GLOB_RO_DATA_TABLE_LOCKER_1.compare_exchange_weak(open, 1, std::memory_order_acquire));
+  while (_KIV_GLOB_RO_DATA_TABLE_LOCKER_1.exchange(1, std::memory_order_acquire) != 0) {
+    while (_KIV_GLOB_RO_DATA_TABLE_LOCKER_1.load(std::memory_order_relaxed) != 0) _mm_pause();
+  }
 }
 void _kivGlobRODataTableUnLock() { _KIV_GLOB_RO_DATA_TABLE_LOCKER_1.store(0, std::memory_order_release); }
 
