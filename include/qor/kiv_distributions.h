@@ -11,6 +11,13 @@
 // After an error r holds nothing of use. The same calls on the same stream give the same numbers; from one make of
 // processor to another last bits may differ, and with them, rarely, the decision on a candidate.
 //
+// Rare events need care:
+//  - A uniform number of 0 makes an exponential one of 103 as a float, or 744 as a double. ARS5, PHILOX4X32X10 and
+//    SFMT19937 give a 0 once in 2^26 floats or 2^32 doubles, MT19937 once in 2^32 of both, and MCG59 never. So take
+//    doubles for heavy tails: in floats, the second moment of Weibull numbers with alpha = 1/3 is 30 times too large.
+//  - Bernoulli's chance is at least 1.5e-8 with the first three. Below 1e-6, take Binomial for a block of trials.
+//  - PoissonNormal and PoissonV lose events of means below 1e-5, and have none from 3e-8 down. PoissonPtpe has them.
+//
 // Draw blocks of numbers: most take 1 to 10 ns each, and most calls 50 to 200 ns beside them. A call needs up to 90 KB
 // of stack.
 #pragma once

@@ -8,7 +8,7 @@
 #pragma GCC visibility push(default)
 extern "C" {
 
-// ---- Creating, copying and deleting
+// ---- Creating, copying and deleting. Set a stream's pointer to null before: refused arguments leave it as it was.
 
 // Creates a stream of the generator `id` from the n words `params`, whose meaning BrngId tells, and stores it in
 // *stream. Missing words have defaults; with n = 0, params may be null. If the generator refuses them, *stream is set
@@ -35,7 +35,7 @@ int __kivCopyStream(StreamState** newstream, const StreamState* src);
 // Makes dst, a stream of the same generator, go on as src does.
 int __kivCopyStreamState(StreamState* dst, const StreamState* src);
 
-// Frees a stream with all that it owns, and sets *stream to null.
+// Frees a stream with all that it owns, and sets *stream to null. If it is null already, there is nothing to delete.
 int __kivDeleteStream(StreamState** stream);
 
 // The id of the stream's generator, and no status.

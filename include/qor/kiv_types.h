@@ -41,6 +41,14 @@ enum KivStatus : int {
 // The basic generators. The id of a family's member k is that of the family + k. Each line tells the seed words, and
 // what the generator offers beyond numbers: leapfrog, skip-ahead by 64 bits (skip) or by more (long skip), and words
 // whose bits are all random (bits). The older ids 0 to 278 still name the first seven families, member by member.
+//
+// Streams that are numbered by their seeds, as 1, 2, 3, need MT19937, SFMT19937, ARS5 or PHILOX4X32X10. Those of MCG59,
+// MCG31M1, R250, MRG32K3A and WH depend on each other over their whole length: the first two's correlate by up to 0.5,
+// so that eight threads miss a 95% interval in 18% of cases. Where there is a skip, take one seed and let the streams
+// skip apart, by far less than the period and, with MCG59, by no power of two.
+//
+// MCG59, MCG31M1, MRG32K3A and WH begin near the seed itself: MCG59's first Gaussian number of the seed 1 is -8.3. Skip
+// ten numbers first.
 enum BrngId : std::uint32_t {
   BRNG_MCG31M1 = 0x100000,         // multiplicative, modulo 2^31 - 1. One word. Leapfrog, skip
   BRNG_R250 = 0x200000,            // shift register. One word, or its 250 words
