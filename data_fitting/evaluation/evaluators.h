@@ -51,11 +51,26 @@ template <class T, class Cell, class Find> i32 store_values(const Block<T, Cell>
   return ZQ_OK;
 }
 
+// A step function has no value at a site that is no number: such a site itself is stored in its row. The rows come as
+// single arguments, which cost a call for one site less.
+template <class T> [[gnu::noinline]] void store_missing(const T* site, i64 n, T* r, i64 nder, const i64* row) {
+  if (!any_missing(site, n)) return;
+  for (i64 i = 0; i < n; ++i) {
+    if (std::isnan(site[i])) *Rows<T>{r, nder, row}[i] = site[i];
+  }
+}
+
 template <class Kind, bool callback_form, class T, class Cell> i32 evaluate(const Block<T, Cell>& b, i64 function) {
   if constexpr (is_step<Kind>) {
     if (!b.der4[0]) return ZQ_OK;
-    if constexpr (callback_form) return store_values(b, function, [&](i64 i) { return Kind::grouped(b, i); });
-    return store_values(b, function, [&, grid = b.grid()](i64 i) { return Kind::plain(b, grid, i); });
+    if constexpr (callback_form) {
+      store_values(b, function, [&](i64 i) { return Kind::grouped(b, i); });
+    } else {
+      store_values(b, function, [&, grid = b.grid()](i64 i) { return Kind::plain(b, grid, i); });
+    }
+    const Rows<T> rows = b.rows(function);
+    store_missing(b.site, b.n, rows.r, rows.nder, rows.row);
+    return ZQ_OK;
   } else {
     return evaluate_pieces<Kind, callback_form>(b, function);
   }

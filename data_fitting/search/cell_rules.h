@@ -15,6 +15,17 @@ inline constexpr i64 many_sites = 32;
 // How many of a register's breakpoints, from x on, are not above s.
 template <class T> i64 count_not_above(const T* x, T s) { return std::popcount(bits(Lanes<T>::load(x) <= s)); }
 
+// Is any of n sites no number? Whole registers are looked at first. Inlined, that would slow down calls for one site.
+template <class T> [[gnu::noinline]] bool any_missing(const T* site, i64 n) {
+  constexpr i64 lanes = Lanes<T>::count;
+  Mask<T> missing{};
+  i64 i = 0;
+  for (; i + lanes <= n; i += lanes) missing |= Lanes<T>::load(site + i) != Lanes<T>::load(site + i);
+  bool any = bits(missing);
+  for (; i < n; ++i) any |= std::isnan(site[i]);
+  return any;
+}
+
 // Bisection for the first breakpoint above s, between one that isn't above it and one that is.
 template <class T> i64 bisect(const T* x, i64 lo, i64 hi, T s) {
   while (hi - lo > 1) {
