@@ -16,7 +16,7 @@ template <class T> struct InterpWorkArea {
   i32 final[sites_per_block];  // for the search callback
 };
 
-// A block's sites, group after group. Sorted sites lie so already, others are copied.
+// A block's sites, group after group. Sorted sites lie so already, unless one is no number. Others are copied.
 template <class T> struct GroupedSites {
   i64 begin[group_count + 1];  // where each group begins, and where the last one ends
   const T* site;
@@ -32,7 +32,8 @@ template <class T> struct GroupedSites {
       begin[interior_group] = std::find_if_not(sites, sites + n, [=](T s) { return first > s; }) - sites;
       begin[right_group] =
           std::find_if_not(sites + begin[interior_group], sites + n, [=](T s) { return s <= last; }) - sites;
-      return;
+      // The first site that is no number falls to the right group, with all that follow it.
+      if (!any_missing(sites + begin[right_group], n - begin[right_group])) return;
     }
     site = copied_site;
     row = copied_row;

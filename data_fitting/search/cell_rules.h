@@ -113,7 +113,8 @@ template <class T> class QuasiUniformRule {
   }
 };
 
-// Goes up from the cell of the site before. Sites that don't ascend get no smaller cells.
+// Goes up from the cell of the site before. Sites that don't ascend get no smaller cells. One that is no number gets
+// nx, and leaves the next one where it would have begun.
 template <class T> struct SortedRule {
   const T* x;
   i64 nx;
@@ -122,6 +123,7 @@ template <class T> struct SortedRule {
   i64 operator()(T s) {
     if (cell < nx && x[cell] > s) return cell;
     if (s == x[nx - 1]) return nx - 1;
+    if (std::isnan(s)) return nx;
     if (cell < nx) cell = cell_above(x, nx, cell, s);
     return cell;
   }

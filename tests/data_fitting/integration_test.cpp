@@ -363,7 +363,7 @@ TYPED_TEST(Integration, ContinuesStepsWithTheirLastValue) {
   }
 }
 
-// Each search has its own cell for such a limit.
+// Each search has its own cell for such a limit. Those after it keep theirs.
 TYPED_TEST(Integration, GivesNoNumberForALimitThatIsNone) {
   using T = TypeParam;
   ZqIntegrCallback<T>* const one = [](i64*, const i64*, const T*, const i64*, const T*, T* r, void*, void*) -> i32 {
@@ -375,6 +375,11 @@ TYPED_TEST(Integration, GivesNoNumberForALimitThatIsNone) {
     for (const i64 x_hint : {ZQ_NO_HINT, ZQ_X_QUASI_UNIFORM, ZQ_X_UNIFORM}) {
       Spline<T> spline(5, 1, kind, x_hint == ZQ_X_UNIFORM);
       spline.task->x_hint = x_hint;
+      const Pairs<T> pairs = {{NAN, -1, 0, 1}, {0, NAN, T(0.5), 2}};
+      const Rows<T> expected = spline(pairs);
+      spline.call.llim_hint = spline.call.rlim_hint = ZQ_SITES_SORTED;
+      const Rows<T> sorted = spline(pairs);
+      for (int i : {2, 3}) EXPECT_EQ(sorted[0][i], expected[0][i]) << "order " << kind.order << ", type " << kind.type;
       for (int set = 0; set < 32; ++set) {
         spline.call.le_cb = set & 1 ? one : nullptr;
         spline.call.i_cb = set & 2 ? one : nullptr;

@@ -366,6 +366,38 @@ TYPED_TEST(Interpolation, PutsTheResultsOfCallbacksAndSplineInPlaceByEveryWay) {
   }
 }
 
+// Whatever the other sites get, a callback that ignores its sites included.
+TYPED_TEST(Interpolation, GivesNoNumberForASiteThatIsNone) {
+  using T = TypeParam;
+  ZqEvalCallback<T>* const constant = [](i64* n, i64*, const T*, T* r, void*, void*) -> i32 {
+    std::fill_n(r, *n, T(99));
+    return ZQ_OK;
+  };
+  for (const auto& [order, type] :
+       {std::pair{4, ZQ_TYPE_STANDARD}, {3, ZQ_TYPE_SUBBOTIN}, {0, ZQ_TYPE_STEP_LEFT}, {0, ZQ_TYPE_STEP_RIGHT}}) {
+    for (ZqEvalCallback<T>* const beyond : {decltype(constant)(nullptr), constant}) {
+      Spline<T> spline(20, 1, order, type);
+      spline.call.le_cb = spline.call.re_cb = beyond;
+      for (const i64 n : {1, 31, 705}) {
+        std::vector<T> site = spline.sites(n);
+        std::fill_n(site.rbegin(), n / 4, T(4));  // a few blocks lie beyond the breakpoints
+        const std::vector<T> expected = spline(site);
+        for (i64 i = 0; i < n; i += 9) site[i] = T(NAN);
+        for (const i64 hint : {ZQ_NO_HINT, ZQ_SITES_SORTED}) {
+          core_set_threads(hint ? 3 : 1);
+          spline.call.site_hint = hint;
+          const std::vector<T> r = spline(site);
+          for (i64 i = 0; i < n; ++i) {
+            ASSERT_TRUE(i % 9 ? r[i] == expected[i] : std::isnan(r[i]))
+                << "order " << order << ", type " << type << ", site " << i << " of " << n << ", hint " << hint;
+          }
+        }
+        spline.call.site_hint = ZQ_NO_HINT;
+      }
+    }
+  }
+}
+
 // A function on a uniform grid whose value at each breakpoint is its number.
 template <class T> struct Numbered : Spline<T> {
   T ends[2];

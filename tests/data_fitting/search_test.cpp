@@ -114,6 +114,8 @@ TYPED_TEST(Search, FindsTheCellByEveryMethodAndThreadCount) {
     const std::vector<T> sites = telling_sites(x);
     std::vector<T> ascending = sites;
     std::ranges::sort(ascending);
+    std::vector<T> with_gaps = ascending;
+    for (size_t i = 0; i < with_gaps.size(); i += 61) with_gaps[i] = nan<T>;
     const Cells cells = expected_cells(x, sites), ascending_cells = expected_cells(x, ascending);
     const T peak[5] = {0, 1, 0, 0, T(nx / 3) + T(0.9)};
     for (const i64 threads : {1, 2, 7}) {
@@ -122,6 +124,7 @@ TYPED_TEST(Search, FindsTheCellByEveryMethodAndThreadCount) {
       EXPECT_EQ(task.search(sites), cells) << nx;
       EXPECT_EQ(task.search(sites, {.data = peak}), cells) << nx;
       EXPECT_EQ(task.search(ascending, {.site = ZQ_SITES_SORTED}), ascending_cells) << nx;
+      EXPECT_EQ(task.search(with_gaps, {.site = ZQ_SITES_SORTED}), expected_cells(x, with_gaps)) << nx;
       EXPECT_EQ(near_uniform.search(sites), cells) << nx;
     }
     const std::vector<T> few(sites.begin(), sites.begin() + 31);
