@@ -28,6 +28,7 @@ template <class T> T uniform_step(const T* ends, i64 n) { return n < 2 ? T(0) : 
 // Points begin .. begin + n - 1 of `count` such points. The last one is the end that was given, which a sum of steps
 // may miss by rounding.
 template <class T> void space_evenly(const T* ends, T step, i64 count, i64 begin, i64 n, T* point) {
+  if (n <= 0) return;       // then there may be no ends either
   const T first = ends[0];  // a copy, which the stores can't change
   for (i64 i = 0; i < n; ++i) point[i] = std::fma(T(begin + i), step, first);
   const i64 last = count - 1 - begin;

@@ -241,6 +241,8 @@ TYPED_TEST(Interpolation, SpacesSitesBetweenTheirEnds) {
         EXPECT_EQ(spline(ends), expected) << n << " sites, order " << order;
       }
     }
+    spline.task->int64_flag = 0;
+    EXPECT_TRUE(spline({}).empty());  // and nobody reads the ends, which aren't there
   }
 }
 
