@@ -18,6 +18,7 @@ template <class T, bool uniform> class NaturalCubic {
   NaturalCubic(const SplineTask<T>& task, Ends ends, T* scratch, i64 slices)
       : task_(task),
         n_(task.nx),
+        slices_(slices),
         system_(task, ends, scratch),
         dl_(scratch + n_),
         d_(dl_ + n_),
@@ -37,23 +38,35 @@ template <class T, bool uniform> class NaturalCubic {
     return ZQ_OK;
   }
 
-  // Solves for all functions at once, with a slice for each.
+  // A single function is solved for while the matrix is factorised.
+  i32 build_single() const {
+    system_.fill_matrix(dl_, d_, du_);
+    gather(0, 0);
+    system_.fill_right_side(values(0, 0), derivatives(0));
+    if (!factorise_and_solve()) return ZQ_ERR_SOLVER;
+    store(0, 0);
+    return ZQ_OK;
+  }
+
+  // Solves for as many functions at once as there are slices. Periodic ones have a slice each.
   i32 build_together() const {
     const i64 functions = function_count(task_);
-    const bool periodic = system_.is_periodic(), single = functions == 1 && !periodic;
+    const bool periodic = system_.is_periodic();
     system_.fill_matrix(dl_, d_, du_);
-    if (!single && !factorise()) return ZQ_ERR_SOLVER;
+    if (!factorise()) return ZQ_ERR_SOLVER;
     if (periodic && !are_closed(task_)) return ZQ_ERR_PERIODIC;
-    for (i64 j = 0; j < functions; ++j) {
-      gather(j, j);
-      system_.fill_right_side(values(j, j), derivatives(j));
-    }
-    if (periodic) system_.fill_corners(corners_);  // they follow the last slice, and are solved with the slices
-    const bool solved = single ? factorise_and_solve() : solve(derivatives(0), periodic ? functions + 1 : functions);
-    if (!solved) return ZQ_ERR_SOLVER;
-    for (i64 j = 0; j < functions; ++j) {
-      if (periodic) correct_for_corners(derivatives(j), false);
-      store(j, j);
+    for (i64 first = 0; first < functions; first += slices_) {
+      const i64 count = std::min(slices_, functions - first);
+      for (i64 slice = 0; slice < count; ++slice) {
+        gather(first + slice, slice);
+        system_.fill_right_side(values(first + slice, slice), derivatives(slice));
+      }
+      if (periodic) system_.fill_corners(corners_);  // they follow the last slice, and are solved with the slices
+      if (!solve(derivatives(0), periodic ? count + 1 : count)) return ZQ_ERR_SOLVER;
+      for (i64 slice = 0; slice < count; ++slice) {
+        if (periodic) correct_for_corners(derivatives(slice), false);
+        store(first + slice, slice);
+      }
     }
     return ZQ_OK;
   }
@@ -135,7 +148,7 @@ template <class T, bool uniform> class NaturalCubic {
   }
 
   const SplineTask<T>& task_;
-  i64 n_;
+  i64 n_, slices_;
   NaturalSystem<T, uniform> system_;
   T *dl_, *d_, *du_;  // the matrix, then its factors
   T* derivatives_;    // each slice's right-hand side, then the solution
@@ -145,17 +158,27 @@ template <class T, bool uniform> class NaturalCubic {
 
 bool threads_pay(i64 nx, i64 threads) { return threads > 1 && nx >= (threads >= 8 ? 300 : 600); }
 
+// How many functions one thread solves for at once: all periodic ones. Of others, several short ones take less time
+// than one after another, but long ones don't, and would fill the memory.
+i64 functions_at_once(i64 nx, i64 functions, Ends ends) {
+  constexpr i64 breakpoints_at_once = 4096;
+  if (functions == 1 || ends.are_periodic()) return functions;
+  return std::clamp<i64>(breakpoints_at_once / nx, 1, functions);
+}
+
 template <class T, bool uniform> i32 build(const SplineTask<T>& task, Ends ends, const ThreaderServices* services) {
   const i64 n = task.nx, functions = function_count(task);
   const Threads threads(services, functions);
   const bool small = n <= max_closed_form_nx, apart = threads_pay(n, threads.count());
-  const i64 slices = small ? 1 : apart ? threads.count() : functions;
+  const i64 slices = small ? 1 : apart ? threads.count() : functions_at_once(n, functions, ends);
 
   constexpr i64 scratch_on_stack = 256;
   Buffer<T, scratch_on_stack> scratch(NaturalCubic<T, uniform>::scratch_size(task, slices));
   if (!scratch.data()) return ZQ_ERR_NO_MEMORY;
   const NaturalCubic<T, uniform> spline(task, ends, scratch.data(), slices);
-  return small ? spline.build_small() : apart ? spline.build_apart(threads) : spline.build_together();
+  if (small) return spline.build_small();
+  if (functions == 1 && !ends.are_periodic()) return spline.build_single();
+  return apart ? spline.build_apart(threads) : spline.build_together();
 }
 
 template <class T> i32 construct(const SplineTask<T>& task, i64 method, const ThreaderServices* services) {
