@@ -21,6 +21,7 @@ extern "C" {
 
 // Creates a task of nx >= 2 breakpoints and ny functions; one that is only searched needs none, and a null y. With
 // `int64_flag` its cells, derivative flags and queried integers are std::int64_t, without it std::int32_t.
+// x must ascend, which nobody checks: reverse a table that falls, such as a thermistor's, or its results are wrong.
 // ZQ_ERR_NX, _X, _XHINT, _NY, _Y, _YHINT; and _NO_MEMORY, after which *task is null or must be deleted.
 std::int32_t qor_zq_kernel_sNewTask1D(SplineTask<float>** task, std::int64_t nx, const float* x, std::int64_t x_hint,
                                       std::int64_t ny, const float* y, std::int64_t y_hint, std::int32_t int64_flag);
@@ -100,7 +101,8 @@ ConstructionEntry<double> qor_zq_kernel_dZQHermiteCubicSpline1D;
 ConstructionEntry<float> qor_zq_kernel_sZQBesselCubicSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQBesselCubicSpline1D;
 
-// With those slopes limited by Hyman's filter, which keeps the inner intervals monotone; nx >= 4.
+// With those slopes limited by Hyman's filter, which keeps the inner intervals monotone; nx >= 4. A periodic spline may
+// overshoot where it closes, as monthly rain does in December.
 ConstructionEntry<float> qor_zq_kernel_sZQHymanCubicSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQHymanCubicSpline1D;
 
@@ -114,6 +116,7 @@ ConstructionEntry<double> qor_zq_kernel_dZQAkimaCubicSpline1D;
 //   cell                   room for the cells, std::int32_t or std::int64_t by the task's flag
 //   search_cb              the caller's own search, or null
 // On a uniform grid a site within rounding of an inner breakpoint may get the cell on its other side.
+// The cell of a site that is no number means nothing.
 // ZQ_ERR_DATA_HINT, _NX if cells are std::int32_t and nx is beyond their range, or the status of the callback.
 std::int32_t qor_zq_kernel_sZQSearch1D(const SplineTask<float>* task, std::int64_t method, std::int64_t nsite,
                                        const float* site, std::int64_t site_hint, const float* data_hint, void* cell,

@@ -118,7 +118,8 @@ inline constexpr std::int64_t ZQ_IC_2ND = 2;    // or the second ones; a constru
 inline constexpr std::int64_t ZQ_IC_KNOTS = 8;  // ic has x[0], a knot in each interval, and x[nx - 1]
 inline constexpr std::int64_t ZQ_IC_UNIFORM_KNOTS = ZQ_IC_KNOTS | 4;  // the knots of the first and the last interval
 
-// Hints of sites and of limits.
+// Hints of sites and of limits. Evenly spaced floats are floats too, and the coarser the farther they lie from 0:
+// resample a long signal in portions that begin at 0.
 inline constexpr std::int64_t ZQ_SITES_UNIFORM = 4;    // evenly spaced: the array holds only the first and the last one
 inline constexpr std::int64_t ZQ_SITES_SORTED = 0x40;  // ascending
 
