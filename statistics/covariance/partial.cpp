@@ -50,15 +50,14 @@ template <class T> class Covariances {
   }
 };
 
-// Inverts a positive definite matrix, given whole.
-template <class T> i32 invert(i64 n, T* matrix) {
+// Replaces a positive definite matrix A by F, the inverse of its triangular factor: F F' is the inverse of A. Only the
+// upper triangle counts.
+template <class T> i32 invert_factor(i64 n, T* matrix) {
   i64 info = 0;
   by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("U", &n, matrix, &n, &info);
   if (info != 0) return SS_ERR_PARTIAL_POTRF;
-  by_precision<T>(qor_lapack_spotri, qor_lapack_dpotri)("U", &n, matrix, &n, &info);
-  if (info != 0) return SS_ERR_PARTIAL_POTRI;
-  for_lower_triangle(n, [=](i64 i, i64 j) { matrix[j * n + i] = matrix[i * n + j]; });
-  return SS_OK;
+  by_precision<T>(qor_lapack_strtri, qor_lapack_dtrtri)("U", "N", &n, matrix, &n, &info);
+  return info != 0 ? SS_ERR_PARTIAL_POTRI : SS_OK;
 }
 
 template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64 method) {
@@ -73,9 +72,9 @@ template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64
   if (k == 0 || c == 0) return SS_ERR_PARTIAL_DIMENSION;
 
   i64 *kept, *fixed;
-  T *result, *between, *among_fixed, *product;
+  T *result, *between, *among_fixed;
   const Workspace workspace(Array(kept, k), Array(fixed, c), Array(result, k * k), Array(between, c * k),
-                            Array(among_fixed, c * c), Array(product, c * k));
+                            Array(among_fixed, c * c));
   if (!workspace) return SS_ERR_NO_MEMORY;
   auto list = [=](i64 role, i64* variables) {
     for (i64 i = 0; i < p; ++i) {
@@ -93,12 +92,12 @@ template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64
     for (i64 r = 0; r < c; ++r) between[a * c + r] = covariance(fixed[r], kept[a]);
   }
 
-  // result -= between * inverse(among_fixed) * transposed(between)
-  if (const i32 status = invert(c, among_fixed)) return status;
-  const T one = 1, minus_one = -1, zero = 0;
-  constexpr auto gemm = by_precision<T>(qor_blas_sgemm, qor_blas_dgemm);
-  gemm("T", "N", &k, &c, &c, &one, between, &c, among_fixed, &c, &zero, product, &k);
-  gemm("N", "N", &k, &k, &c, &minus_one, product, &k, between, &c, &one, result, &k);
+  // result -= P' P with P = F' between. Where fixed variables add up, as 0/1 columns for all seasons do, the inverse
+  // F F' has no right digit, but P does.
+  if (const i32 status = invert_factor(c, among_fixed)) return status;
+  const T one = 1, minus_one = -1;
+  by_precision<T>(qor_blas_strmm, qor_blas_dtrmm)("L", "U", "T", "N", &c, &k, &one, among_fixed, &c, between, &c);
+  by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)("U", "T", &k, &c, &minus_one, between, &c, &one, result, &k);
 
   if (estimates & SS_EST_PARTIAL_COVARIANCE) {
     SymmetricMatrix<T> out(task->partial_covariance, k, integer(*task, task->partial_covariance_storage));

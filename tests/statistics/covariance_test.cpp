@@ -168,6 +168,54 @@ TYPED_TEST(Covariance, PartialIsWhatEliminationLeaves) {
   }
 }
 
+// Price and demand, with a 0/1 column for each quarter held fixed: what is left are the distances from the quarters'
+// means. The columns add up to 1, so that some of the calls are refused, as rounding has it.
+TYPED_TEST(Covariance, PartialGivenColumnsThatAddUp) {
+  using T = TypeParam;
+  const i64 p = 6, roles[] = {1, 1, -1, -1, -1, -1};
+  std::mt19937 engine;
+  int found = 0;
+  for (i64 n = 21; n < 121; ++n) {
+    std::vector<double> x[p];
+    for (i64 j = 0; j < n; ++j) {
+      x[0].push_back(double(engine() % 50 + 10 * (j % 4)));
+      x[1].push_back(double(engine() % 20) - x[0][j] / 4);
+      for (i64 i = 2; i < p; ++i) x[i].push_back(j % 4 == i - 2);
+    }
+    // The sum of the products of distances from the means of every `step`-th observation.
+    auto product = [&](i64 i, i64 k, i64 step) {
+      double sum = 0;
+      for (i64 first = 0; first < step; ++first) {
+        double count = 0, sum_i = 0, sum_k = 0;
+        for (i64 j = first; j < n; j += step) {
+          ++count;
+          sum_i += x[i][j];
+          sum_k += x[k][j];
+          sum += x[i][j] * x[k][j];
+        }
+        sum -= sum_i * sum_k / count;
+      }
+      return sum;
+    };
+    const std::vector<T> covariance =
+        stored<T>(SS_MATRIX_FULL, p, [&](i64 i, i64 k) { return product(i, k, 1) / (n - 1); });
+    T correlation[4];
+    SSTask task{};
+    task.integer_width = 1;
+    task.dimension = &p;
+    task.partial_indices = roles;
+    task.covariance = covariance.data();
+    task.partial_correlation = correlation;
+    task.covariance_storage = task.partial_correlation_storage = &SS_MATRIX_FULL;
+    const i32 status = this->partial(&task, SS_EST_PARTIAL_CORRELATION, SS_METHOD_FAST, nullptr);
+    if (status == SS_ERR_PARTIAL_POTRF) continue;
+    ASSERT_EQ(status, SS_OK);
+    EXPECT_NEAR(correlation[1], product(0, 1, 4) / std::sqrt(product(0, 0, 4) * product(1, 1, 4)), this->tolerance);
+    ++found;
+  }
+  EXPECT_GT(found, 0);
+}
+
 TYPED_TEST(Covariance, PartialCorrelationAtAnyScale) {
   using T = TypeParam;
   const i32 p = 3, full = SS_MATRIX_FULL, roles[] = {1, 1, -1};
