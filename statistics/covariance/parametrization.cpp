@@ -77,9 +77,10 @@ template <class T> i32 _vSSMtxParametrzSD(const SSTask* task, u64 method) {
   const Workspace workspace(Array(vectors, p * p), Array(eigenvalues, p), Array(work, work_per_variable * p),
                             Array(matrix, p * p));
   if (!workspace) return SS_ERR_NO_MEMORY;
-  // Only an upper packed matrix is asked for its diagonal.
-  for_lower_triangle(
-      p, [&](i64 i, i64 j) { vectors[i * p + j] = i == j && from != SS_MATRIX_PACKED_U ? T(1) : in(i, j); });
+  // The diagonal stands for 1, also where it holds variances. Only an upper packed matrix of zeros stays zero.
+  auto is_zero = [](T element) { return element == 0; };
+  const bool all_zero = from == SS_MATRIX_PACKED_U && std::all_of(in.data(), in.data() + packed_size(p), is_zero);
+  for_lower_triangle(p, [&](i64 i, i64 j) { vectors[i * p + j] = i == j ? T(!all_zero) : in(i, j); });
   if (!find_eigenvectors(p, vectors, eigenvalues, work)) return SS_ERR_EIGEN_PARAMETRIZATION;
 
   const i64 raised = raise_eigenvalues(p, eigenvalues);

@@ -52,7 +52,7 @@ TYPED_TEST(Covariance, ParametrizationRepairsCorrelations) {
         for (bool in_place : {false, true}) {
           std::vector<T> in = stored<T>(from, p, element(size)), separate(p * p, T(-7));
           if (from == SS_MATRIX_FULL) in[1] = in[2] = in[5] = 99;  // isn't read
-          if (from != SS_MATRIX_PACKED_U) in[0] = 99;              // nor is the diagonal
+          in[0] = 99;                                              // a variance, as basic statistics leave it
           std::vector<T>& out = in_place ? in : separate;
           const std::vector<T> before = in;
           SSTask task{};
