@@ -7,8 +7,8 @@ struct Biweight {
   double translation, width;  // M and c; a width of 0 is hard rejection
 
   template <class T> auto weights(Register<T> distances) const {
-    const T M = T(translation), c = T(width);
-    const Register<T> u = (distances - all(M)) * all(1 / c), root_of_weight = fma(-u, u, all(T(1)));
+    const T M = T(translation), c = T(width), inverse = c > 0 ? 1 / c : T(1);
+    const Register<T> u = (distances - all(M)) * all(inverse), root_of_weight = fma(-u, u, all(T(1)));
     return distances < M ? all(T(1)) : only(distances < M + c, root_of_weight * root_of_weight);
   }
 };

@@ -109,7 +109,8 @@ template <class T> class Tbs {
       const Register<T> difference = weight - at.load(weights_);
       at.store(weights_, weight);
       sum.add(at, weight);
-      squares.add(at, if_weighted(weight, weight * d * d));
+      const Register<T> counted = if_weighted(weight, d);
+      squares.add(at, weight * counted * counted);
       changes.add(at, difference * difference);
     });
     if (!(sum.total() > 0)) return SS_ERR_TOO_FEW_INLIERS;

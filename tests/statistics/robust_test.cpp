@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -608,7 +609,9 @@ TYPED_TEST(Robust, CovarianceInItsForms) {
   using T = TypeParam;
   for (i64 p : {1, 2, 7}) {  // two variables get weights of 1 and 0
     RobustData<T> task(p, 2000, rows, 60);
+    std::feclearexcept(FE_DIVBYZERO | FE_INVALID);
     ASSERT_EQ(this->robust(&task, 0, SS_METHOD_TBS, core_services()), SS_OK);
+    EXPECT_FALSE(std::fetestexcept(FE_DIVBYZERO | FE_INVALID)) << "some programs trap them";
     double variance = 0;
     for (i64 i = 0; i < p; ++i) {
       variance = 1 + 0.36 * variance;
