@@ -213,11 +213,11 @@ template <class T> class Bacon {
   }
 
  public:
-  Bacon(const SSTask& task, const SSServices* services)
+  Bacon(const SSTask& task, T* results, const SSServices* services)
       : x_(observations_of<T>(task, task.weights)),
         parameters_(task),
         services_(services),
-        weights_(task.outlier_weights),
+        weights_(results),
         workspace_(Array(rooms_, threads_.count() * good_room<T>(x_.p)), Array(distances_, x_.n), Array(centre_, x_.p),
                    Array(matrix_, x_.p * x_.p), Array(is_constant_, x_.p), Array(has_varied_, x_.p),
                    Array(list_, first_size_)) {}
@@ -241,11 +241,24 @@ template <class T> class Bacon {
   }
 };
 
+// The results may take the place of the weights, which are read until the end, and stay if the call fails.
+template <class T> i32 find_outliers(const SSTask& task, const SSServices* services) {
+  T* const results = task.outlier_weights;
+  if (results != static_cast<const T*>(task.weights)) return Bacon<T>(task, results, services).find();
+  const i64 n = observation_count(task);
+  T* found;
+  const Workspace workspace(Array(found, n));
+  if (!workspace) return SS_ERR_NO_MEMORY;
+  const i32 status = Bacon<T>(task, found, services).find();
+  if (status == SS_OK) std::copy_n(found, n, results);
+  return status;
+}
+
 }  // namespace
 
 #define SS_DEFINE(P, T)                                                                         \
   i32 _kiv##P##SSOutliersDetection(SSTask* task, u64, u64 method, const SSServices* services) { \
     if (const i32 status = check(task, method)) return status;                                  \
-    return Bacon<T>(*task, services).find();                                                    \
+    return find_outliers<T>(*task, services);                                                   \
   }
 SS_PRECISIONS(SS_DEFINE)

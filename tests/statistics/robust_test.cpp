@@ -468,6 +468,22 @@ TYPED_TEST(Robust, OutliersIgnoreWhatHasNoWeight) {
   EXPECT_EQ(bacon(few), few.weights);
 }
 
+// As for later calls that shall do without the outliers. If there is no answer, the weights stay.
+TYPED_TEST(Robust, OutliersLoseTheirWeightInPlace) {
+  using T = TypeParam;
+  Data<T> apart(2, 200, columns, 10), task(2, 200, columns, 10);
+  apart.weigh();
+  task.weigh();
+  const std::vector<T> expected = bacon(apart);
+  EXPECT_EQ(std::count(expected.begin(), expected.begin() + 10, 0), 10);
+  task.outlier_weights = task.weights.data();
+  EXPECT_EQ(this->outliers(&task, 0, SS_METHOD_BACON, core_services()), SS_OK);
+  EXPECT_EQ(task.weights, expected);
+  std::fill(task.x.begin(), task.x.end(), T(5));
+  EXPECT_EQ(this->outliers(&task, 0, SS_METHOD_BACON, core_services()), SS_ERR_COVARIANCE_RANK);
+  EXPECT_EQ(task.weights, expected);
+}
+
 TYPED_TEST(Robust, OutliersRefuseWhatIsMissing) {
   using T = TypeParam;
   Data<T> task(3, 14, 0);
