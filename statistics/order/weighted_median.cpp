@@ -45,6 +45,15 @@ template <class T> T neighbour(std::span<const WeightedValue<T>> v, i64 k, i64 s
   return v[k].value;
 }
 
+// The least positive weight of value k and those behind it that equal it.
+template <class T> T least_weight(std::span<const WeightedValue<T>> v, i64 k) {
+  T least = v[k].weight;
+  for (i64 i = k + 1; i < std::ssize(v) && v[i].value == v[k].value; ++i) {
+    if (v[i].weight > 0) least = std::min(least, v[i].weight);
+  }
+  return least;
+}
+
 template <class T> T middle(T a, T b) {
   const T sum = a + b;
   return std::isinf(sum) ? interpolate(a, b, T(0.5)) : sum * T(0.5);
@@ -69,12 +78,20 @@ template <class T, class S> T weighted_quantile(std::span<const WeightedValue<T>
   // The target is the end of value k's weight.
   if (!(sum.exact > target + error)) return odd || k == n - 1 ? v[k].value : middle(v[k].value, neighbour(v, k, 1));
 
-  // It lies within that weight: of an odd number in its middle, if those before and behind balance.
-  const T weight = v[k].weight;
-  const S before = sum.rounded - weight;
+  // It lies within that weight.
+  const S before = sum.rounded - v[k].weight;
+  const T low = before > 0 ? neighbour(v, k, -1) : v[k].value;
+  if (low == v[k].value) return low;
+
+  // Of equal values the one with the least weight stands first, however they came.
+  const T weight = least_weight(v, k);
+  const double exactly_before = sum.exact - v[k].weight;
+  if (weight < v[k].weight && !(exactly_before + weight > target + error)) return v[k].value;
+
+  // Of an odd number it lies in the middle, if those before and behind balance.
   const double balance = (total.exact - weight) * order;
-  if (!(before > 0) || (odd && std::abs(sum.exact - weight - balance) <= error)) return v[k].value;
-  const T low = neighbour(v, k, -1), within = std::clamp(T(total.rounded * order - before), T(0), weight);
+  if (odd && std::abs(exactly_before - balance) <= error) return v[k].value;
+  const T within = std::clamp(T(total.rounded * order - before), T(0), weight);
   const T product = (v[k].value - low) * within;
   return std::isnormal(product) ? product / weight + low : interpolate(low, v[k].value, within / weight);
 }
