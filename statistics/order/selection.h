@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "statistics/order/variables.h"
+#include "statistics/primitives/random_places.h"
 
 // One variable's values and a sorted sample of them, which tells about where any rank lies.
 template <class T> class Selection {
@@ -28,7 +29,8 @@ template <class T> class Selection {
         sample_size_(n / sample_step_),
         sample_(buffer),
         near_(room) {
-    for (i64 i = 0; i < sample_size_; ++i) sample_[i] = x[sample_step_ * i];
+    RandomPlaces places;
+    for (i64 i = 0; i < sample_size_; ++i) sample_[i] = x[sample_step_ * i + places.next(sample_step_)];
     if (sample_size_ > 0) sort_values(sample_, room, sample_size_);
   }
 

@@ -13,6 +13,7 @@
 #include <type_traits>
 
 #include "qor/ss_primitives.h"
+#include "statistics/primitives/random_places.h"
 #include "statistics/primitives/sort.h"
 #include "statistics/primitives/split.h"
 #include "support/integers.h"
@@ -158,11 +159,8 @@ template <class T, class Key> void sort_whole(T* data, T* buffer, i32 count, Key
 template <class T, class Key> T near_median(const T* data, i64 count, Key key) {
   constexpr int size = 31;
   T sample[size];
-  u32 random = 1;
-  for (T& value : sample) {
-    random = random * 1664525 + 1013904223;  // regular steps might meet with a period of the data
-    value = data[u64(random) * u64(count) >> 32];
-  }
+  RandomPlaces places;
+  for (T& value : sample) value = data[places.next(count)];
   sort_few(sample, size, key);
   return sample[size / 2];
 }

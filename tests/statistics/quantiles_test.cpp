@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "statistics/fixture.h"
+#include "statistics/primitives/random_places.h"
 
 namespace {
 
@@ -75,7 +76,8 @@ TYPED_TEST(Quantiles, OfUnusualValues) {
   using T = TypeParam;
   const i32 p = 1, n = 200'000, layout = rows, two = 2;
   std::vector<T> x(n, T(5));
-  for (i32 i = 0; i < n; i += 64) x[i] = -1;
+  RandomPlaces places;
+  for (i32 i = 0; i < n; i += 64) x[i + places.next(64)] = -1;  // just where the sample is taken
   T orders[2], results[2];
   SSTask task{};
   task.dimension = &p;
