@@ -160,17 +160,19 @@ SSComputeEntry _kivsSSMinmax, _kivdSSMinmax;
 
 // ---- Order statistics
 
-// Of the data, with VARIABLE_SELECTION, by SS_METHOD_FAST. The selected variables' results stand without gaps.
+// Of the data, with VARIABLE_SELECTION, by SS_METHOD_FAST. The results of the selected variables come first.
 //   SS_EST_QUANTILES         for each variable, QUANTILES gets a value for each of the QUANTILE_ORDER_COUNT
 //                            QUANTILE_ORDERS q: that at position q (n - 1) of the sorted values, interpolated linearly;
 //                            NaNs for a variable that holds a NaN
-//   SS_EST_ORDER_STATISTICS  ORDER_STATISTICS gets the sorted values, in the layout of ORDER_STATISTICS_STORAGE; NaNs
-//                            stand before or behind the others, by their sign
+//   SS_EST_ORDER_STATISTICS  ORDER_STATISTICS gets the sorted values, in the layout of ORDER_STATISTICS_STORAGE for all
+//                            p variables: it needs room for p n values. NaNs stand before or behind the others, by
+//                            their sign
 // Statuses: SS_ERR_QUANTILE_ORDER_COUNT also for an order outside [0, 1].
 SSComputeEntry _kivsSSQuantiles, _kivdSSQuantiles;
 
-// Sorts each variable of the data, with VARIABLE_SELECTION, by SS_METHOD_RADIX. The selected ones go without gaps to
-// SORTED_OBSERVATIONS, in the layout of SORTED_STORAGE. That array may be OBSERVATIONS itself.
+// Sorts each variable of the data, with VARIABLE_SELECTION, by SS_METHOD_RADIX. The selected ones go to
+// SORTED_OBSERVATIONS as the first of p variables, in the layout of SORTED_STORAGE: it needs room for p n values. That
+// array may be OBSERVATIONS itself.
 // Statuses, in place: SS_ERR_STORAGE_POINTER if the layouts differ, SS_ERR_SORT_IN_PLACE_SELECTION with a selection.
 SSComputeEntry _kivsSSSort, _kivdSSSort;
 
@@ -184,8 +186,8 @@ SSComputeEntry _kivsSSWMedian, _kivdSSWMedian;
 // SS_METHOD_STREAM_COMPUTE then also writes to STREAM_QUANTILES, for each selected variable, a value for each of the
 // STREAM_ORDER_COUNT STREAM_ORDERS. STREAM_PARAM_COUNT is 1, and STREAM_PARAMS[0] is epsilon in (0, 1]: the error
 // allowed in a rank, as a share of all observations. Both methods need all of these parameters. In a short stream,
-// of up to some 15 / epsilon observations, a rank may miss by 3 epsilon, or by 1.6 if that is more. A variable that
-// ever held a NaN has NaNs for its quantiles.
+// of up to some 15 / epsilon observations, it may be 3.8 epsilon, or 2 ranks if that is more. A variable that ever held
+// a NaN has NaNs for its quantiles.
 // Statuses: SS_ERR_STREAM_PARAM_COUNT_VALUE, SS_ERR_STREAM_EPSILON, SS_ERR_STREAM_ORDER_COUNT also for an order outside
 // [0, 1]; SS_ERR_DIMENSION, SS_ERR_STREAM_EPSILON or SS_ERR_VARIABLE_SELECTION for a change since the first call.
 SSComputeEntry _kivsSSStreamQuantiles, _kivdSSStreamQuantiles;
@@ -198,19 +200,21 @@ SSComputeEntry _kivsSSStreamQuantiles, _kivdSSStreamQuantiles;
 //   SS_EST_POOLED_COVARIANCE  that and POOLED_COVARIANCE, the covariance within the groups, by POOLED_STORAGE
 //   SS_EST_GROUP_MEANS        GROUP_MEANS: p values for each group whose integer in GROUP_SELECTION is 1, not 0
 //   SS_EST_GROUP_COVARIANCE   those and GROUP_COVARIANCES: a matrix for each of them, by GROUP_STORAGE
-// A packed matrix holds the selected variables without gaps. The results of a group without weight are NaNs.
+// A packed matrix holds the selected variables alone, but the next group's lies p (p + 1) / 2 values behind it. The
+// results of a group without weight are NaNs; those of groups beyond the greatest number that occurs stay as they are.
 // Statuses: SS_ERR_GROUP_INDICES also without GROUP_SELECTION; SS_ERR_GROUP_INDEX_VALUE.
 SSComputeEntry _kivsSSPooledCovariance, _kivdSSPooledCovariance;
 
 // SS_EST_PARTIAL_COVARIANCE and SS_EST_PARTIAL_CORRELATION, by SS_METHOD_FAST: of the variables whose integer in
 // PARTIAL_INDICES is 1, with those held fixed whose integer is -1. Reads DIMENSION and COVARIANCE, or else CORRELATION.
 // Both correlations have the variances on their diagonal. Each matrix needs its storage code.
-// Statuses: SS_ERR_PARTIAL_DIMENSION, also for p < 1; SS_ERR_PARTIAL_POTRF, SS_ERR_PARTIAL_POTRI.
+// Statuses: SS_ERR_PARTIAL_DIMENSION, also for p < 1; SS_ERR_PARTIAL_POTRF, also where variables held fixed determine
+// each other, unless rounding hides it; SS_ERR_PARTIAL_POTRI.
 SSComputeEntry _kivsSSPartialCovariance, _kivdSSPartialCovariance;
 
 // Makes CORRELATION positive definite, by SS_METHOD_CORRELATION_SPECTRAL: it raises the eigenvalues that are too small.
-// Reads DIMENSION. The result has a diagonal of 1 and goes to PARAMETRIZED_CORRELATION, which may be the same array.
-// Each matrix needs its storage code.
+// Reads DIMENSION. The result has a diagonal of 1 and goes to PARAMETRIZED_CORRELATION, which may be the same array:
+// then a matrix that needs no repair keeps its own diagonal. Each matrix needs its storage code.
 // Statuses: SS_WARN_CORRELATION_UNCHANGED, SS_ERR_CORRELATION_REPAIR, SS_ERR_EIGEN_PARAMETRIZATION.
 SSComputeEntry _kivsSSCorParametrization, _kivdSSCorParametrization;
 
@@ -223,7 +227,8 @@ SSComputeEntry _kivsSSCorParametrization, _kivdSSCorParametrization;
 SSComputeEntry _kivsSSMAD, _kivdSSMAD;
 
 // Finds outliers among the data, with WEIGHTS, by SS_METHOD_BACON. OUTLIER_WEIGHTS gets 0 for each outlier, and its
-// weight for each other observation. If OUTLIER_PARAM_COUNT is 3, OUTLIER_PARAMS are:
+// weight for each other observation. It may be WEIGHTS itself, which stays as it is if the call fails. If
+// OUTLIER_PARAM_COUNT is 3, OUTLIER_PARAMS are:
 //   the start, one of SS_BACON_INIT_* (by default the medians). From the mean, the units of the variables make no
 //     difference; distances from the medians are measured in the units of the data, so scale the variables first;
 //   alpha, the share of normal observations that one round takes for outliers (0.05). Later rounds take more: in all, 5
