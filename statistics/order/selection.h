@@ -37,16 +37,17 @@ template <class T> class Selection {
   // The values of a rank and the next one, or of the last rank alone. False if the sample misled or there are NaNs.
   bool find(i64 rank, T& value, T& next) const {
     const T low = bound(rank, -1), high = bound(rank, 1);
-    i64 below = 0, above = 0, count = 0;
+    i64 below = 0, count = 0;
     for (i64 j = 0; j < n_; ++j) {
       const T v = x_[j];
+      const bool is_below = v<low, is_above = v> high;
       near_[count] = v;
-      count += (v >= low) & (v <= high);
-      below += v < low;
-      above += v > high;
+      count += !(is_below | is_above);
+      below += is_below;
     }
+    const i64 numbers = std::count_if(near_, near_ + count, [](T v) { return !std::isnan(v); });
     const i64 k = rank - below, k_next = std::min(rank + 1, n_ - 1) - below;
-    if (below + count + above != n_ || k < 0 || k_next >= count) return false;
+    if (numbers < count || k < 0 || k_next >= count) return false;
     value = by_precision<T>(__kivsQSortSelect, __kivdQSortSelect)(count, near_, k);
     next = *std::min_element(near_ + k_next, near_ + count);
     return true;
