@@ -40,7 +40,8 @@ template <class T> class Selection {
     i64 below = 0, count = 0;
     for (i64 j = 0; j < n_; ++j) {
       const T v = x_[j];
-      const bool is_below = v<low, is_above = v> high;
+      const bool is_below = v < low;
+      const bool is_above = v > high;
       near_[count] = v;
       count += !(is_below | is_above);
       below += is_below;
