@@ -259,7 +259,7 @@ SSComputeEntry _kivsSSMahDistance, _kivdSSMahDistance;
 // algorithm, then data augmentation. Every call draws the same random numbers. IMPUTATION_PARAM_COUNT is 5, and
 // IMPUTATION_PARAMS are:
 //   the most iterations of EM (0 for 50), the iterations D of each imputation (0 for 30), EM's accuracy (0 for 0.001),
-//   the number m of imputations, and the number M of missing values.
+//   the number m of imputations, and the number M of missing values, or the float nearest to it.
 // A record is a mean and the upper triangle of a covariance by rows, p (p + 3) / 2 values. One result at least is
 // needed:
 //   SIMULATED_VALUES   M values for each imputation, by observation, then by variable; SIMULATED_VALUES_COUNT is M m

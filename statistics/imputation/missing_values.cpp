@@ -14,11 +14,11 @@ template <class T> struct Request {
   i64 em_iterations, draws, imputations, missing;
   T accuracy;
 
-  explicit Request(const T* params)
+  Request(const T* params, i64 missing)
       : em_iterations(truncated(params[0])),
         draws(truncated(params[1])),
         imputations(truncated(params[3])),
-        missing(truncated(params[4])),
+        missing(missing),
         accuracy(params[2]) {
     if (em_iterations <= 0) em_iterations = default_em_iterations;
     if (draws <= 0) draws = default_draws;
@@ -58,17 +58,20 @@ i32 check(const SSTask* task, u64 method) {
   return check_observations(task, {Check::values});
 }
 
-// Do the counts that the task gives fit its data? Their products may exceed 64 bits.
-template <class T> i32 check_counts(const SSTask* task, const Request<T>& request) {
+template <class T> i64 count_missing(const SSTask* task) {
   const i64 p = variable_count(*task), n = observation_count(*task);
   const T* const x = task->observations;
-  if (request.missing != (n > 0 ? std::count_if(x, x + n * p, is_missing<T>) : 0)) return SS_ERR_MISSING_COUNT;
+  return n > 0 ? std::count_if(x, x + n * p, is_missing<T>) : 0;
+}
+
+// Do the lengths that the task gives fit what is asked for? The products may exceed 64 bits.
+template <class T> i32 check_lengths(const SSTask* task, const Request<T>& request) {
   if (request.imputations < 1 || request.missing < 1) return SS_ERR_IMPUTATION_COUNT;
   const __int128 imputations = request.imputations;
   if (task->simulated_values && integer_or_zero(*task, task->simulated_values_count) != imputations * request.missing) {
     return SS_ERR_SIMULATED_VALUES_LENGTH;
   }
-  const i64 estimates = estimates_count(task), length = record_length(p);
+  const i64 estimates = estimates_count(task), length = record_length(variable_count(*task));
   const bool fits = estimates % length == 0 && estimates / length == imputations * request.draws;
   return estimates == 0 || fits ? SS_OK : SS_ERR_ESTIMATES_LENGTH;
 }
@@ -112,8 +115,11 @@ template <class T> i32 _vSSMIMethod(const SSTask* task, const Request<T>& reques
 
 template <class T> i32 missing_values(const SSTask* task, u64 method) {
   if (const i32 status = check(task, method)) return status;
-  const Request<T> request(task->imputation_params);
-  if (const i32 status = check_counts(task, request)) return status;
+  const T* const params = task->imputation_params;
+  const i64 missing = count_missing<T>(task);
+  if (truncated(params[4]) != truncated(T(missing))) return SS_ERR_MISSING_COUNT;  // floats round counts beyond 2^24
+  const Request<T> request(params, missing);
+  if (const i32 status = check_lengths(task, request)) return status;
   return _vSSMIMethod(task, request);
 }
 

@@ -397,6 +397,24 @@ TYPED_TEST(Imputation, RefusesWhatIsMissingOrDoesNotFit) {
   expect(SS_ERR_IMPUTATION_COUNT);
 }
 
+// The nearest float announces 2^24 + 1 missing values.
+TEST(Imputation, CountsMoreThanFloatsCan) {
+  const i64 p = 1, n = (1 << 24) + 1, storage = rows, param_count = 5, estimates_count = 1;
+  std::vector<float> x(n, SS_MISSING_VALUE<float>);
+  float params[] = {0, 0, 0, 1, float(n)}, result;
+  i64 simulated_count = n - 1;
+  SSTask task{};
+  set_data(task, p, n, storage, x.data());
+  task.imputation_param_count = &param_count;
+  task.imputation_params = params;
+  task.simulated_values_count = &simulated_count;
+  task.simulated_values = task.estimates = &result;
+  task.estimates_count = &estimates_count;
+  EXPECT_EQ(call<float>(&task), SS_ERR_SIMULATED_VALUES_LENGTH);
+  simulated_count = n;
+  EXPECT_EQ(call<float>(&task), SS_ERR_ESTIMATES_LENGTH);
+}
+
 TYPED_TEST(Imputation, DrawsNothingFromAnImpossibleCovariance) {
   using T = TypeParam;
   Problem<T> problem(
