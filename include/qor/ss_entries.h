@@ -260,13 +260,14 @@ SSComputeEntry _kivsSSMahDistance, _kivdSSMahDistance;
 // IMPUTATION_PARAMS are:
 //   the most iterations of EM (0 for 50), the iterations D of each imputation (0 for 30), EM's accuracy (0 for 0.001),
 //   the number m of imputations, and the number M of missing values, or the float nearest to it.
+// EM stops when no mean or covariance changes by as much as its accuracy. The default suits data of about unit size.
 // A record is a mean and the upper triangle of a covariance by rows, p (p + 3) / 2 values. One result at least is
 // needed:
 //   SIMULATED_VALUES   M values for each imputation, by observation, then by variable; SIMULATED_VALUES_COUNT is M m
 //   ESTIMATES          a record for each of the m D iterations; ESTIMATES_COUNT is their length
-// Optional are INITIAL_ESTIMATES, the record that EM starts from (else 0 and the identity, which like the accuracy suit
-// data of about unit size), and PRIOR: a mean, its weight, the degrees of freedom and the upper triangle of a scale
-// matrix. PRIOR_COUNT is its length.
+// Optional are INITIAL_ESTIMATES, the record that EM starts from, and PRIOR: a mean, its weight, the degrees of freedom
+// and the upper triangle of a scale matrix. PRIOR_COUNT is its length. Without INITIAL_ESTIMATES, EM starts from the
+// mean and variance of what is observed of each variable (1 if it doesn't vary), and no correlation.
 //
 // Two things that a caller must know:
 //  - Each iteration takes its posterior as the next one's prior, as if the data had been seen once more. So the means

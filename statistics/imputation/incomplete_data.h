@@ -151,6 +151,7 @@ template <class T> class IncompleteData {
   i64 variable_count() const { return p_; }
   i64 observation_count() const { return n_; }
   double centre(i64 variable) const { return centres_[variable]; }
+  i64 observed_count(i64 variable) const { return counts_[variable]; }
   T* row(i64 k) const { return rows_ + k * (p_ + 1); }
   std::span<const SSImputationPattern> patterns() const { return {patterns_, std::size_t(pattern_count_)}; }
 

@@ -90,7 +90,11 @@ template <class T> i32 _vSSMIMethod(const SSTask* task, const Request<T>& reques
 
   T* estimates = estimates_count(task) ? task->estimates : SSArray();
   T* simulated = task->simulated_values;
-  model.read(task->initial_estimates);
+  if (task->initial_estimates) {
+    model.read(task->initial_estimates);
+  } else {
+    model.read_observed();
+  }
   model.maximize_likelihood(request.em_iterations, request.accuracy);
   if (estimates) model.write(estimates);
   for (i64 i = 0; i < request.imputations; ++i) {

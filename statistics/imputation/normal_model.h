@@ -186,13 +186,22 @@ template <class T> class NormalModel {
 
   const SweptMatrix<T>& parameters() const { return parameters_; }
 
-  // Starts from a record's mean and covariance, or from 0 and the identity.
+  // Starts from a record's mean and covariance.
   void read(const T* record) {
-    for_lower_triangle(p_, [=, this](i64 i, i64 j) {
-      parameters_(i + 1, j + 1) =
-          record ? SymmetricMatrix<const T>(record + p_, p_, SS_MATRIX_PACKED_U)(i, j) : T(i == j);
-    });
-    for (i64 i = 0; i < p_; ++i) parameters_(i + 1, 0) = T((record ? record[i] : 0) - data_.centre(i));
+    const SymmetricMatrix<const T> covariance(record + p_, p_, SS_MATRIX_PACKED_U);
+    for_lower_triangle(p_, [&](i64 i, i64 j) { parameters_(i + 1, j + 1) = covariance(i, j); });
+    for (i64 i = 0; i < p_; ++i) parameters_(i + 1, 0) = T(record[i] - data_.centre(i));
+    parameters_(0, 0) = -1;
+  }
+
+  // Starts from the mean and variance of what is observed of each variable, without correlations. A variable that
+  // doesn't vary gets the variance 1.
+  void read_observed() {
+    std::fill_n(parameters_.data, elements_, 0);
+    for (i64 i = 0; i < p_; ++i) {
+      const T variance = T(observed_(i + 1, i + 1) / double(std::max<i64>(data_.observed_count(i), 1)));
+      parameters_(i + 1, i + 1) = variance > 0 ? variance : 1;
+    }
     parameters_(0, 0) = -1;
   }
   void write(T* record) const {

@@ -267,6 +267,27 @@ TYPED_TEST(Imputation, SuitsNumbersOfAnySize) {
   for (double unit : {1e-12, 1e-5, 1e-4, 1e12}) EXPECT_NEAR(miss(unit), expected, 0.1 * expected) << unit;
 }
 
+// Sixteen people: the height of eight, the blood pressure of the others, the age of all. The prior stops the call after
+// its first estimate, as above.
+TYPED_TEST(Imputation, BeginsAmongWhatIsObserved) {
+  using T = TypeParam;
+  const i64 p = 3, n = 16;
+  std::mt19937 engine;
+  for (const double unit : {1e-9, 1.0, 1e9}) {
+    std::vector<double> table;
+    for (i64 j = 0; j < n; ++j) {
+      const double age = 20 + 3 * double(j);
+      for (double x : {180 - age / 5 + engine() % 15, 100 + age / 2 + engine() % 20, age}) table.push_back(x * unit);
+    }
+    Problem<T> problem(
+        p, table, [](i64 i, i64 j) { return i == j % 2; }, 1, 1, columns);
+    problem.prior = {0, 0, 0, 0, 0, T(-1e30), 0, 0, T(-1e30), 0, T(-1e30)};
+    ASSERT_EQ(problem.run(), SS_ERR_POSTERIOR_SCALE);
+    EXPECT_NEAR(problem.estimates[0] / unit, 178, 5);
+    EXPECT_NEAR(problem.estimates[1] / unit, 131, 5);
+  }
+}
+
 // A constant has no variance if it is complete. Otherwise that shrinks with every step of the EM algorithm.
 TYPED_TEST(Imputation, ConstantsStayWhatTheyAre) {
   using T = TypeParam;
