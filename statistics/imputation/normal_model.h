@@ -12,6 +12,13 @@
 // A record of the mean, then the covariance's upper triangle by rows.
 constexpr i64 record_length(i64 p) { return p + packed_size(p); }
 
+// Multiplies the p variances of a covariance, which lie `step` apart, by a little more than 1. Where variables
+// determine each other, what they leave of one another is rounding, which may be negative. Now it is a small variance.
+template <class T> void widen(T* variances, i64 p, i64 step) {
+  const T factor = 1 + 32 * std::sqrt(T(p)) * std::numeric_limits<T>::epsilon();
+  for (i64 i = 0; i < p; ++i) variances[i * step] *= factor;
+}
+
 template <class T> class NormalModel {
   static constexpr i64 block_values = 1 << 15;  // observations are imputed in blocks that fit the cache
 
@@ -28,9 +35,6 @@ template <class T> class NormalModel {
   i64* positions_;
   T *residual_, *coefficients_, *block_products_, *zeros_, *noise_;
   const Workspace workspace_;
-
-  // Sums over many observations keep the digits of a double, others those of T.
-  void add(double& sum, T term) const { sum = is_long_ ? sum + term : T(sum) + term; }
 
   // Lists the positions of a row's values. The rows of observations that miss variables 1 and 3 of four are
   //   value     1  x0  x2  x1  x3    the last two imputed
@@ -53,7 +57,7 @@ template <class T> class NormalModel {
         by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)(
             "U", "N", &known, &rows, &one, data_.row(pattern.first_row + done), &size_, &zero, block_products_, &known);
         for_lower_triangle(known,
-                           [=, this](i64 i, i64 j) { add(observed_(at[i], at[j]), block_products_[i * known + j]); });
+                           [=, this](i64 i, i64 j) { observed_(at[i], at[j]) += block_products_[i * known + j]; });
       }
     }
   }
@@ -129,7 +133,7 @@ template <class T> class NormalModel {
       if (info) return SS_ERR_IMPUTATION_LAPACK;
     } else {
       for_lower_triangle(missing, [=, this](i64 i, i64 j) {
-        add(products_(gaps[i], gaps[j]), T(pattern.count) * residual_[i * missing + j]);
+        products_(gaps[i], gaps[j]) += T(pattern.count) * residual_[i * missing + j];
       });
     }
 
@@ -143,15 +147,16 @@ template <class T> class NormalModel {
       multiply(block, done > 0 && !is_long_);
       if (!is_long_ && done + block.rows < pattern.count) continue;
       for (i64 i = 0; i < missing; ++i) {
-        for (i64 k = 0; k <= known + i; ++k) add(products_(gaps[i], at[k]), block_products_[i * size_ + k]);
+        for (i64 k = 0; k <= known + i; ++k) products_(gaps[i], at[k]) += block_products_[i * size_ + k];
       }
     }
     return SS_OK;
   }
 
-  // A constant's variance is 0, or shrinks towards it with every step of EM. It must have an inverse.
+  // A constant's variance is 0, or shrinks towards it with every step of EM. It must have an inverse, and so must the
+  // share of epsilon that other variables may leave of it.
   void keep_variances() {
-    constexpr T least = 0x1p8 * std::numeric_limits<T>::min();
+    constexpr T least = 0x1p8 * std::numeric_limits<T>::min() / std::numeric_limits<T>::epsilon();
     for (i64 i = 1; i < size_; ++i) parameters_(i, i) = std::max(parameters_(i, i), least);
   }
 
@@ -213,6 +218,7 @@ template <class T> class NormalModel {
   // Imputes all missing values, and sums up. Without a stream this is the E-step of EM, with one the I-step of data
   // augmentation.
   i32 impute(StreamState* stream) {
+    widen(&parameters_(1, 1), p_, size_ + 1);
     std::copy_n(observed_.data, elements_, products_.data);
     for (const SSImputationPattern& pattern : data_.patterns()) {
       if (const i32 status = impute_pattern(pattern, stream)) return status;

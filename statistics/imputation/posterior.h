@@ -9,22 +9,27 @@ template <class T> i64 truncated(T x) { return std::abs(x) < T(INT64_MAX) ? i64(
 template <class T> class Posterior {
   const IncompleteData<T>& data_;
   const i64 p_ = data_.variable_count();
-  T *scale_, *factor_, *bartlett_, *mean_, *normals_;
+  T *scale_, *excess_, *factor_, *bartlett_, *mean_, *normals_;
   const Workspace workspace_;
   T weight_ = 0;  // of the mean, in observations
   i64 degrees_ = p_;
 
   // Of the scale's columns, only what lies on and below the diagonal.
   T& scale(i64 i, i64 j) { return scale_[j * p_ + i]; }
+  T& excess(i64 i, i64 j) { return excess_[j * p_ + i]; }  // what roundings have added to it
 
   // The conjugate update by n observations of mean m and covariance S. With t the weight and d = m - mean:
   //   scale += n S + t n / (t + n) d d',  mean = (n m + t mean) / (t + n),  t += n,  degrees += n
+  // Thousands of draws may add nearly the same, so the scale is summed up by Kahan's method.
   void update(const SweptMatrix<T>& moments) {
     const T n = T(data_.observation_count()), share = 1 / (weight_ + n);
     auto distance = [=, this](i64 i) { return moments(i + 1, 0) - mean_[i]; };
     for_lower_triangle(p_, [=, this](i64 i, i64 j) {
-      const T squares = std::fma(n, moments(i + 1, j + 1), scale(i, j));
-      scale(i, j) = std::fma(share * (weight_ * n * distance(i)), distance(j), squares);
+      const T shift = share * (weight_ * n * distance(i)) * distance(j);
+      const T term = std::fma(n, moments(i + 1, j + 1), shift) - excess(i, j);
+      const T sum = scale(i, j) + term;
+      excess(i, j) = (sum - scale(i, j)) - term;
+      scale(i, j) = sum;
     });
     for (i64 i = 0; i < p_; ++i) mean_[i] = (n * moments(i + 1, 0) + weight_ * mean_[i]) * share;
     weight_ += n;
@@ -73,10 +78,11 @@ template <class T> class Posterior {
   // The prior: mean, its weight, degrees of freedom, and the scale's upper triangle by rows. Null for none.
   Posterior(const IncompleteData<T>& data, const T* prior)
       : data_(data),
-        workspace_(Array(scale_, p_ * p_), Array(factor_, p_ * p_), Array(bartlett_, p_ * p_), Array(mean_, p_),
-                   Array(normals_, p_)) {
+        workspace_(Array(scale_, p_ * p_), Array(excess_, p_ * p_), Array(factor_, p_ * p_), Array(bartlett_, p_ * p_),
+                   Array(mean_, p_), Array(normals_, p_)) {
     if (!workspace_) return;
     std::fill_n(scale_, p_ * p_, 0);
+    std::fill_n(excess_, p_ * p_, 0);
     std::fill_n(mean_, p_, 0);
     if (!prior) return;
     for (i64 i = 0; i < p_; ++i) mean_[i] = T(prior[i] - data.centre(i));
@@ -99,6 +105,7 @@ template <class T> class Posterior {
     // The covariance is F F', where F is the scale's factor over the Wishart matrix's.
     i64 info = 0;
     std::copy_n(scale_, p_ * p_, factor_);
+    widen(factor_, p_, p_ + 1);
     by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("L", &p_, factor_, &p_, &info);
     if (info) return SS_ERR_POSTERIOR_SCALE;
     by_precision<T>(qor_lapack_strtri, qor_lapack_dtrtri)("U", "N", &p_, bartlett_, &p_, &info);

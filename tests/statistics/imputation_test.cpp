@@ -288,6 +288,43 @@ TYPED_TEST(Imputation, BeginsAmongWhatIsObserved) {
   }
 }
 
+// A column for each of four quarters, two numbers and their difference, and columns for yes and no. Thousands of
+// patterns, and thousands of draws, add up many roundings.
+TYPED_TEST(Imputation, KnowsColumnsThatDetermineEachOther) {
+  using T = TypeParam;
+  struct Case {
+    i64 answers, n, draws;
+    u32 gap_distance;
+  };
+  for (const auto [answers, n, draws, gap_distance] : {Case{20, 5000, 1, 10}, Case{1, 1000, 10'000, 1000}}) {
+    const i64 p = 7 + 2 * answers;
+    std::mt19937 engine;
+    std::vector<double> table(n * p);
+    std::vector<bool> gaps(n * p);
+    for (i64 j = 0; j < n; ++j) {
+      double* const x = &table[j * p];
+      x[engine() % 4] = 1;
+      x[4] = engine() % 50;
+      x[5] = engine() % 50;
+      x[6] = x[4] - x[5];
+      for (i64 i = 7; i < p; i += 2) x[i + (engine() % i == 0)] = 1;
+      for (i64 i = 0; i < p; ++i) gaps[j * p + i] = engine() % gap_distance == 0;
+    }
+    Problem<T> problem(
+        p, table, [&](i64 i, i64 j) { return gaps[j * p + i]; }, 1, draws);
+    problem.params[0] = 8;
+    ASSERT_EQ(problem.run(), SS_OK) << n;
+    const T* simulated = problem.simulated.data();
+    for (i64 k = 0; k < n * p; ++k) {
+      if (!gaps[k]) continue;
+      const T value = *simulated++;
+      if (k % p == 6 && !gaps[k - 1] && !gaps[k - 2]) {
+        ASSERT_NEAR(value, table[k], 1) << k;
+      }
+    }
+  }
+}
+
 // A constant has no variance if it is complete. Otherwise that shrinks with every step of the EM algorithm.
 TYPED_TEST(Imputation, ConstantsStayWhatTheyAre) {
   using T = TypeParam;
