@@ -115,6 +115,12 @@ TEST(ComplexArithmetic, MulMulByConj) {
           {{{{most, most}, {0.5, 0.5}}}, {{{0, most}}}},
           {{{{0x1p+511, 0x1p+511}, {0x1p+511, -0x1p+511}}}, {{{0x1p+1023, 0}}}},
           {{{{0x1p-537, 0x1p-600}, {0x1p-537, 0x1p-600}}}, {{{least, 0}}}},
+          // Next to the middle between two results. Rounded twice, these would be 0x1p-1022 and 0.
+          {{{{0x1.fffffffffffffp-512, 0x1p-560}, {0x1p-511, 0x1p-560}}},
+           {{{0x1p-1022 - least, 16 * least}}},
+           PUX_STATUS_OK,
+           true},
+          {{{{0x1p-537, 0x1p-570}, {0x1p-538, -0x1p-570}}}, {{{least, -0.0}}}, PUX_STATUS_OK, true},
           {{{{least, 1}, {1, least}}}, {{{0, 1}}}},
           {{{{least, 1}, {1, -least}}}, {{{2 * least, 1}}}},
       });

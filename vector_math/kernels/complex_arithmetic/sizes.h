@@ -55,10 +55,20 @@ inline NearOne near_one(Complex<D4> z) {
   return {z * power_of_two(-2 * k), k, rare};
 }
 
-// y = y 4^k. Returns the lanes where that isn't exact.
+// y = y 4^k. Returns the lanes where this may have rounded a part a second time: those with a subnormal part, and those
+// where a tie became the least normal number or 0.
 inline L4 scale_by_four(Complex<D4>& y, L4 k) {
+  constexpr i64 least = pattern(normal_sizes.least), tie_above_0 = -52 * least;  // 2^-1022 and 2^-1075
+  Complex<D4> before = y;
   y = y * power_of_two(k) * power_of_two(k);
-  return extreme(y, normal_sizes);
+  L4 rare = extreme(y, normal_sizes), re = L4(abs(y.re)), im = L4(abs(y.im));
+  if (!bits(((re < im ? re : im) <= least) & (k > -541))) return rare;  // from 4^-541 down all are 0
+
+  auto from_tie = [&](D4 part, L4 scaled) {
+    L4 size = L4(abs(part)), unrounded = L4(U4(size) + (U4(k) << 53));  // a pattern, as if exponents had no limit
+    return ((scaled == least) & (unrounded != least)) | ((size != 0) & (unrounded == tie_above_0));
+  };
+  return rare | from_tie(before.re, re) | from_tie(before.im, im);
 }
 
 }  // namespace complex_arithmetic
