@@ -59,4 +59,9 @@ template <class T> T imaginary(double, double y) { return T(0, y); }
 Compare<C> cExp_phases("cExp/phases", phases, {{"std", each<loop_exp<C>>}}, Compare<C>::unary, imaginary<C>);
 Compare<Z> zExp_phases("zExp/phases", phases, {{"std", each<loop_exp<Z>>}}, Compare<Z>::unary, imaginary<Z>);
 
+// Signals that have faded out.
+constexpr Range faded = {-2000, -800};
+Compare<C> cExp_faded("cExp/faded", faded, {{"std", each<loop_exp<C>>}});
+Compare<Z> zExp_faded("zExp/faded", faded, {{"std", each<loop_exp<Z>>}});
+
 }  // namespace

@@ -130,6 +130,8 @@ const Values exponentials = {
     {{{{800, 1}}}, {{{inf, inf}}}, PUX_STATUS_OVERFLOW},
     {{{{3000, 3}}}, {{{-inf, inf}}}, PUX_STATUS_OVERFLOW},
     {.x = {{{-1e30, 3}}}, .y = {{{-0.0, 0}}}, .raises = FE_UNDERFLOW},
+    {.x = {{{-1000, -0.0}}}, .y = {{{0, -0.0}}}, .raises = FE_UNDERFLOW},
+    {.x = {{{-1000, 2e10}}}, .y = {{{0, -0.0}}}, .raises = FE_UNDERFLOW},
 };
 
 TEST(ComplexElementary, Exp) {

@@ -35,15 +35,11 @@ Complex<F8> from_cis(Complex<F8> z, auto finish) {
 }
 
 template <class Method> struct CExp : ComplexExp<PuxComplex8> {
-  // Phases beyond largest_y. The other rare lanes keep what lanes() gives.
+  // Phases beyond largest_y, and results that vanish. The other rare lanes keep what lanes() gives.
   static constexpr bool has_slow_lanes = true;
   I8 slow_lanes(Complex<F8> z, Complex<F8>& y) const {
-    I8 rare = Method().lanes(z, y), far = beyond(finite_or_zero(z.im), largest_y);
-    if (!bits(far)) return rare;
-    Complex<F8> of_far;
-    I8 still_rare = exp_of_any_angle(z, of_far);
-    y = select(far, of_far, y);
-    return far ? still_rare : rare;
+    I8 rare = Method().lanes(z, y);
+    return try_pairs(beyond(finite_or_zero(z.im), largest_y) | below(z.re, -105), rare, z, y);
   }
   int rare(PuxComplex8 z, PuxComplex8& y) const { return ComplexExp::rare(as_read(z), y); }
 };

@@ -15,4 +15,15 @@ template <class T> struct ComplexExp : Unary<T> {
   }
 };
 
+// Has pairs do the chosen ones of a method's rare lanes.
+template <class V> MaskOf<V> try_pairs(MaskOf<V> chosen, MaskOf<V> rare, Complex<V> z, Complex<V>& y) {
+  if (!bits(rare)) return rare;
+  chosen &= rare;
+  if (!bits(chosen)) return rare;
+  Complex<V> by_pairs;
+  MaskOf<V> still_rare = exp_of_any_angle(z, by_pairs);
+  y = select(chosen, by_pairs, y);
+  return chosen ? still_rare : rare;
+}
+
 }  // namespace complex_elementary

@@ -3,6 +3,7 @@
 #include "vector_math/kernels/complex_elementary/pairs.h"
 #include "vector_math/kernels/exponential/exponential.h"
 #include "vector_math/kernels/trigonometric/dsine.h"
+#include "vector_math/rare.h"
 
 inline namespace complex_elementary {
 
@@ -111,10 +112,38 @@ template <Angle<D4> reduce(D4) = reduce_small> Unrounded exp_in_pairs(Complex<D4
   return {modulus * cos, modulus * sin, rare};
 }
 
+// The lanes with a finite x below a negative limit. Patterns are compared, which raises no flag.
+template <class V> MaskOf<V> below(V x, ElementOf<V> limit) {
+  return ~not_between(-x, -limit, std::numeric_limits<ElementOf<V>>::max());
+}
+
+// Below this x, e^z underflows to 0 in T's precision. For floats it does from -105 down, but exp_in_pairs() reaches
+// further.
+template <class T> constexpr double vanishing_exponent = sizeof(T) == 4 ? -512 : -746;
+
+// e^z with such lanes. Their zeros have the signs of e^(-1 + iy). If y may have an error, a tiny part of this could
+// have the wrong one, and the lane is rare.
+template <class T, Angle<D4> reduce(D4), bool exact_y>
+[[gnu::noinline, gnu::flatten]] Unrounded exp_with_zeros(Complex<D4> z) {
+  L4 vanishes = below(z.re, vanishing_exponent<T>);
+  auto [re, im, rare] = exp_in_pairs<reduce>({vanishes ? all(-1.0) : z.re, z.im});
+  if (!exact_y) rare |= vanishes & extreme(Complex<D4>{re.head, im.head}, {0x1p-30, 1});
+  vanishes &= ~rare;
+  if (!bits(vanishes)) return {re, im, rare};
+  auto zero = [](Pair<D4> x) { return exactly(with_sign(all(normal_sizes.least), x.head) * normal_sizes.least); };
+  return {select(vanishes, zero(re), re), select(vanishes, zero(im), im), rare};
+}
+template <class T, Angle<D4> reduce(D4) = reduce_small, bool exact_y = true> Unrounded exp_of_any_x(Complex<D4> z) {
+  if (bits(below(z.re, vanishing_exponent<T>))) [[unlikely]]
+    return exp_with_zeros<T, reduce, exact_y>(z);
+  return exp_in_pairs<reduce>(z);
+}
+
 // The same with a rounded result, for angles of any size.
 template <class V> MaskOf<V> exp_of_any_angle(Complex<V> z, Complex<V>& y) {
-  if (bits(beyond(z.im, ElementOf<V>(small_angle_limit)))) return evaluate<exp_in_pairs<reduce_large>>(y, z);
-  return evaluate<exp_in_pairs<>>(y, z);
+  using T = ElementOf<V>;
+  if (bits(beyond(z.im, T(small_angle_limit)))) return evaluate<exp_of_any_x<T, reduce_large>>(y, z);
+  return evaluate<exp_of_any_x<T>>(y, z);
 }
 
 }  // namespace complex_elementary

@@ -62,21 +62,23 @@ template <Unrounded ln(Complex<D4>)> Unrounded log10_in_pairs(Complex<D4> z) {
 }
 
 // The logarithm and its product with the exponent are rounded like those of the scalar routine.
-template <Unrounded ln(Complex<D4>)> Unrounded pow_in_pairs(Complex<D4> a, Complex<D4> b) {
+template <class T, Unrounded ln(Complex<D4>)> Unrounded pow_in_pairs(Complex<D4> a, Complex<D4> b) {
   Complex<D4> log;
   L4 rare = round_checked(ln(a), log) | extreme(b, {0x1p-300, 0x1p+300});
-  Unrounded power = exp_in_pairs(harmless(times(harmless(b, rare), log), rare));
+  Unrounded power = exp_of_any_x<T, reduce_small, false>(harmless(times(harmless(b, rare), log), rare));
   power.rare |= rare;
   return power;
 }
 
 template <class T> struct Pow : PerElement<Binary<T>> {
   static constexpr const char* name = sizeof(T) == 8 ? "vcPow" : "vzPow";
-  Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const { return evaluate<pow_in_pairs<ln>>(y, a, b); }
+  Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const {
+    return evaluate<pow_in_pairs<decltype(T::re), ln>>(y, a, b);
+  }
   static constexpr bool has_slow_lanes = true;
   Mask<T> slow_lanes(Register<T> a, Register<T> b, Register<T>& y) const {
     if (!bits(extreme(a, for_angles))) return ~Mask<T>{};
-    return evaluate<pow_in_pairs<ln_of_extreme>>(y, a, b);
+    return evaluate<pow_in_pairs<decltype(T::re), ln_of_extreme>>(y, a, b);
   }
   int rare(T a, T b, T& y) const {
     y = narrowed_to<T>(qor_pux_kernel_cpow_scalar(widened(a), widened(b)));

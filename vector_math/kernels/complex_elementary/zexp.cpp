@@ -145,13 +145,13 @@ struct ZExpLA : ComplexExp<PuxComplex16> {
     y = from_angle(z, reduce_small(abs(z.im)));
     return rare;
   }
-  // Angles of any size.
+  // Angles of any size, and results that vanish.
   static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(Complex<D4> z, Complex<D4>& y) const {
     L4 rare = beyond(z.re, largest_x) | beyond(z.im, std::numeric_limits<double>::max());
-    z = harmless(z, rare);
-    y = from_angle(z, reduce_large(abs(z.im)));
-    return rare;
+    auto [re, im] = harmless(z, rare);
+    y = from_angle({re, im}, reduce_large(abs(im)));
+    return try_pairs(below(z.re, vanishing_exponent<double>), rare, z, y);
   }
 
  private:
