@@ -32,5 +32,6 @@ Compare<double> dMul("dMulI/by_one_number", with<_puxdMulI, 1.1>, {-5, 5},
                      {{"loop", each_with<std::multiplies<>{}, 1.1>}});
 Compare<float> sPow2("sPow/squares", with<_puxsPowI, 2.f>, {-5, 5}, {{"libm", each_with<powf, 2.f>}});
 Compare<double> dPow2("dPow/squares", with<_puxdPowI, 2.>, {-5, 5}, {{"libm", each_with<pow, 2.>}});
+Compare<float> sPow400("sPow/highlights", with<_puxsPowI, 400.f>, {0, 0.7}, {{"libm", each_with<powf, 400.f>}});
 
 }  // namespace

@@ -71,6 +71,7 @@ template <class T> Elements<T> powers(Elements<T> more) {
                   {.x = {least, 2}, .y = {0}, .flushing = true},
                   {.x = {-least, -3}, .y = {-inf}, .status = PUX_STATUS_DOMAIN, .flushing = true},
                   {{-2, L::min_exponent - L::digits - 40}, {T(L::digits % 2 ? 0.0 : -0.0)}},
+                  {.x = {1 - L::epsilon(), largest}, .y = {0}, .raises = FE_UNDERFLOW},
                   {{1 + L::epsilon(), L::min()}, {1}},
               });
   return more;

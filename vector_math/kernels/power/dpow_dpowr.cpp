@@ -1,5 +1,6 @@
 // x^y in double precision, by the rules of pow and by those of powr.
 #include "vector_math/kernels/power/power.h"
+#include "vector_math/kernels/power/vanishing.h"
 
 namespace {
 
@@ -7,12 +8,10 @@ struct Pow : Binary<double> {
   static constexpr char name[] = "vdPow";
   static double power(double x, double y) { return scalar_power(x, y).head_scaled(); }
   static constexpr bool has_slow_lanes = true;
-  L4 slow_lanes(D4 x, D4 y, D4& result) const { return everyday_powers<product_of_halves<D4>>(x, y, result); }
+  L4 slow_lanes(D4 x, D4 y, D4& result) const {
+    return without_vanishing(everyday_powers<product_of_halves<D4>>(x, y, result), x, y, result);
+  }
   int rare(double x, double y, double& result) const { return by_rules_of_pow(x, y, power).store(result); }
-};
-struct Powr : Binary<double> {
-  static constexpr char name[] = "vdPowr";
-  int rare(double x, double y, double& result) const { return by_rules_of_powr(x, y).store(result); }
 };
 
 // Largest error found: 1.12 ulp at (0x1.001cd11f3894ep+0, 0x1.802b8392672efp+20).
@@ -79,7 +78,7 @@ PUX_BINARY(dPow, L9HAynn, HA<Pow>)
 PUX_BINARY(dPow, L9EPnnn, EP<Pow>)
 PUX_RECORD(d, Pow, L9LAynn, L9HAynn, L9EPnnn, 11.068, 18.031, 9.493)
 
-PUX_BINARY(dPowr, L9LAynn, LA<Powr>)
-PUX_BINARY(dPowr, L9HAynn, HA<Powr>)
-PUX_BINARY(dPowr, L9EPnnn, EP<Powr>)
+PUX_BINARY(dPowr, L9LAynn, LA<Powr<double>>)
+PUX_BINARY(dPowr, L9HAynn, HA<Powr<double>>)
+PUX_BINARY(dPowr, L9EPnnn, EP<Powr<double>>)
 PUX_RECORD(d, Powr, L9LAynn, L9HAynn, L9EPnnn, 11.068, 18.031, 9.493)

@@ -1,6 +1,7 @@
 // x^b with one exponent b for all elements, by the rules of pow.
 #include "vector_math/kernels/power/power.h"
 #include "vector_math/kernels/power/special_exponents.h"
+#include "vector_math/kernels/power/vanishing.h"
 
 namespace {
 
@@ -18,6 +19,9 @@ template <class T, Slot slot> struct Powx : WithScalar<T> {
   static T power(double x, double y) { return T(scalar_power(x, y).sum_scaled()); }
   static constexpr bool has_slow_lanes = true;
   Mask<T> slow_lanes(Register<T> x, Register<T>& result) const {
+    return without_vanishing(everyday(x, result), x, all(b), result);
+  }
+  Mask<T> everyday(Register<T> x, Register<T>& result) const {
     auto powers = [&](D4 x, D4& y) { return everyday_powers<product_of_halves<D4>>(x, all(double(b)), y); };
     if constexpr (sizeof(T) == 8) {
       return powers(x, result);

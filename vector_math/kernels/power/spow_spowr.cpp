@@ -1,5 +1,6 @@
 // x^y in single precision, by the rules of pow and by those of powr.
 #include "vector_math/kernels/power/power.h"
+#include "vector_math/kernels/power/vanishing.h"
 
 namespace {
 
@@ -7,12 +8,10 @@ struct Pow : Binary<float> {
   static constexpr char name[] = "vsPow";
   static float power(float x, float y) { return scalar_power<float, normalized_product>(x, y).head_scaled(); }
   static constexpr bool has_slow_lanes = true;
-  I8 slow_lanes(F8 x, F8 y, F8& result) const { return everyday_powers<normalized_product<F8>>(x, y, result); }
+  I8 slow_lanes(F8 x, F8 y, F8& result) const {
+    return without_vanishing(everyday_powers<normalized_product<F8>>(x, y, result), x, y, result);
+  }
   int rare(float x, float y, float& result) const { return by_rules_of_pow(x, y, power).store(result); }
-};
-struct Powr : Binary<float> {
-  static constexpr char name[] = "vsPowr";
-  int rare(float x, float y, float& result) const { return by_rules_of_powr(x, y).store(result); }
 };
 
 // Largest error found: 1.10 ulp at (0x1.ff701ep-1, 0x1.3427f4p+16). Powr leaves subnormal bases to scalar steps in
@@ -72,7 +71,7 @@ PUX_BINARY(sPow, L9HAynn, HA<Pow>)
 PUX_BINARY(sPow, L9EPnnn, EP<Pow>)
 PUX_RECORD(s, Pow, L9LAynn, L9HAynn, L9EPnnn, 4.079, 9.799, 2.936)
 
-PUX_BINARY(sPowr, L9LAynn, LA<Powr>)
-PUX_BINARY(sPowr, L9HAynn, HA<Powr>)
-PUX_BINARY(sPowr, L9EPnnn, EP<Powr>)
+PUX_BINARY(sPowr, L9LAynn, LA<Powr<float>>)
+PUX_BINARY(sPowr, L9HAynn, HA<Powr<float>>)
+PUX_BINARY(sPowr, L9EPnnn, EP<Powr<float>>)
 PUX_RECORD(s, Powr, L9LAynn, L9HAynn, L9EPnnn, 4.078, 9.824, 2.934)
