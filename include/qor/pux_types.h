@@ -59,7 +59,8 @@ enum PuxModeWord : std::uint32_t {
 };
 
 // One reported element, as the thread's error callback sees it. Functions of one argument or one result repeat it.
-// The values are set when the status concerns an element, imaginary parts when the element is complex.
+// The values are set when the status concerns an element, imaginary parts when the element is complex. If the result has
+// taken an argument's place, a1 or a2 is that result, too.
 struct PuxErrorContext {
   std::int32_t code;
   std::int32_t index;
