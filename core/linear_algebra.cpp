@@ -5,12 +5,17 @@
 #include "named_routines.h"
 #include "support/qor_blas.h"
 
-extern "C" void openblas_set_num_threads(int threads);
+// The linker has OpenBLAS call __wrap_f for its function f, which is then called __real_f.
+#pragma GCC visibility push(hidden)
+extern "C" {
+
+// The value of OPENBLAS_NUM_THREADS. The callers thread their work themselves, and results shall not depend on the
+// number of threads. With 1, OpenBLAS starts none.
+int __wrap_openblas_num_threads_env() { return 1; }
+}
+#pragma GCC visibility pop
 
 namespace {
-
-// The callers thread their work themselves, and results shall not depend on the number of threads.
-[[gnu::constructor]] void use_one_thread() { openblas_set_num_threads(1); }
 
 // OpenBLAS takes the same arguments, then the length of every string: its Fortran parts need them.
 template <class Ours, class... Lengths> struct WithLengths;

@@ -1,6 +1,9 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <filesystem>
+#include <iterator>
 #include <limits>
 #include <random>
 #include <vector>
@@ -190,6 +193,13 @@ TYPED_TEST(LinearAlgebra, FactorsInversesAndEigenvectors) {
   by_precision<T>(qor_lapack_sspevd, qor_lapack_dspevd)("V", "U", &m, packed.data(), values.data(), vectors.data(), &m,
                                                         work.data(), &work_size, iwork.data(), &iwork_size, &info);
   check("spevd");
+}
+
+// The program may have a linear algebra of its own, and be allowed few threads.
+TEST(OpenBlas, KeepsItsNamesToItselfAndStartsNoThreads) {
+  EXPECT_EQ(dlsym(RTLD_DEFAULT, "dgemm_"), nullptr);
+  const auto threads = std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+  EXPECT_LE(threads, 2);  // the thread checker has one, too
 }
 
 template <class T> struct Tridiagonal {
