@@ -1,9 +1,22 @@
 // BLAS and LAPACK, handed on to OpenBLAS.
+#include <pthread.h>
+
 #include <cctype>
 #include <cstddef>
+#include <mutex>
 
 #include "named_routines.h"
 #include "support/qor_blas.h"
+
+namespace {
+
+// OpenBLAS keeps the buffers that it computes in under a lock of its own. A child that is forked while another thread
+// holds that would wait for it forever. So threads take this one before it, and a fork takes this one, too.
+std::mutex buffers;
+[[maybe_unused]] const int registered =
+    pthread_atfork([] { buffers.lock(); }, [] { buffers.unlock(); }, [] { buffers.unlock(); });
+
+}  // namespace
 
 // The linker has OpenBLAS call __wrap_f for its function f, which is then called __real_f.
 #pragma GCC visibility push(hidden)
@@ -12,6 +25,18 @@ extern "C" {
 // The value of OPENBLAS_NUM_THREADS. The callers thread their work themselves, and results shall not depend on the
 // number of threads. With 1, OpenBLAS starts none.
 int __wrap_openblas_num_threads_env() { return 1; }
+
+void* __real_blas_memory_alloc(int purpose);
+void* __wrap_blas_memory_alloc(int purpose) {
+  const std::lock_guard lock(buffers);
+  return __real_blas_memory_alloc(purpose);
+}
+
+void __real_blas_memory_free(void* buffer);
+void __wrap_blas_memory_free(void* buffer) {
+  const std::lock_guard lock(buffers);
+  __real_blas_memory_free(buffer);
+}
 }
 #pragma GCC visibility pop
 

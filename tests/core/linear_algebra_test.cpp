@@ -1,11 +1,15 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <cmath>
 #include <filesystem>
 #include <iterator>
 #include <limits>
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "core_controls.h"
@@ -200,6 +204,34 @@ TEST(OpenBlas, KeepsItsNamesToItselfAndStartsNoThreads) {
   EXPECT_EQ(dlsym(RTLD_DEFAULT, "dgemm_"), nullptr);
   const auto threads = std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
   EXPECT_LE(threads, 2);  // the thread checker has one, too
+}
+
+// Without a lock around OpenBLAS's own, about every fifth child hangs.
+TEST(OpenBlas, MultipliesInAChildForkedDuringAProduct) {
+  const auto multiply = [] {
+    const double a[] = {1, 2, 3, 4}, factor = 1;
+    double c[] = {0, 0, 0, 0};
+    const i64 size = 2;
+    qor_blas_dgemm("N", "N", &size, &size, &size, &factor, a, &size, a, &size, &factor, c, &size);
+    return c[3] == 22;
+  };
+  std::atomic<bool> done{false};
+  std::thread other([&] {
+    while (!done) multiply();
+  });
+  for (int i = 0; i < 50; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(20);
+      _exit(multiply() ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    if (status != 0) break;
+  }
+  done = true;
+  other.join();
 }
 
 template <class T> struct Tridiagonal {
