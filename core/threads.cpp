@@ -2,6 +2,7 @@
 // loop at a time: a loop that is entered from inside a loop, or while another caller has the pool, runs on the thread
 // that enters it.
 #include <pthread.h>
+#include <signal.h>
 
 #include <algorithm>
 #include <atomic>
@@ -84,6 +85,23 @@ i64 shuffling_stride(i64 items) {
   return stride;
 }
 
+// While this lives, the calling thread takes no signals. Threads that it starts meanwhile never do, so that signals
+// reach the program's own threads. Left are those that a thread causes itself: faults, and a profiler's ticks.
+class SignalsBlocked {
+ public:
+  SignalsBlocked() {
+    sigset_t signals;
+    sigfillset(&signals);
+    for (const int own : {SIGBUS, SIGFPE, SIGILL, SIGPROF, SIGSEGV, SIGSYS, SIGTRAP}) sigdelset(&signals, own);
+    pthread_sigmask(SIG_BLOCK, &signals, &before_);
+  }
+  ~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+  SignalsBlocked(const SignalsBlocked&) = delete;
+
+ private:
+  sigset_t before_;
+};
+
 // To wake threads and to wait for them takes longer than many a loop. So the caller starts alone. One of the pool's
 // threads, the lookout, naps as long as loops keep coming, and lets the others in when it finds one that has lasted.
 // Without loops all threads sleep.
@@ -124,8 +142,11 @@ class Pool {
 
   // Starts threads until there are `wanted` of them, or until the system gives no more.
   void grow(i64 wanted) {
+    wanted = std::min(wanted, largest_size_);
+    if (size_ >= wanted) return;
+    const SignalsBlocked signals_blocked;
     try {
-      for (; size_ < std::min(wanted, largest_size_); ++size_) {
+      for (; size_ < wanted; ++size_) {
         std::thread(size_ == 0 ? &Pool::look_out : &Pool::help, this).detach();
       }
     } catch (const std::system_error&) {

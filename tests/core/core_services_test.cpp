@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -208,6 +209,25 @@ TEST(Threads, AForkedChildComputes) {
   }
 }
 
+// The system gives the program's signals to any thread that doesn't block them. A thread that blocks its own faults
+// ends the program without asking the handler.
+TEST(Threads, LeaveSignalsToTheProgram) {
+  struct Masks {
+    std::latch all_here{4};
+    sigset_t of_thread[4];
+  } masks;
+  core_services()->parallel_for(4, 4, &masks, [](i64, i64 thread, i64, void* context) {
+    Masks& masks = *static_cast<Masks*>(context);
+    pthread_sigmask(SIG_BLOCK, nullptr, &masks.of_thread[thread]);
+    masks.all_here.arrive_and_wait();
+  });
+  for (int thread = 0; thread < 4; ++thread) {
+    const bool is_callers = thread == 0;
+    EXPECT_EQ(sigismember(&masks.of_thread[thread], SIGTERM), is_callers ? 0 : 1);
+    EXPECT_EQ(sigismember(&masks.of_thread[thread], SIGSEGV), 0);
+  }
+}
+
 TEST(Threads, ShortLoopsRarelyWakeAnyone) {
   const auto times_asleep = [] {
     rusage usage;
@@ -223,7 +243,7 @@ TEST(Threads, ShortLoopsRarelyWakeAnyone) {
 TEST(Threads, IdleOnesSleep) {
   core_services()->parallel_for(8, 8, nullptr, [](i64, i64, i64, void*) {});
   bool quiet = false;
-  for (int attempt = 0; attempt < 100 && !quiet; ++attempt) {  // OpenBLAS's threads spin for a while after loading
+  for (int attempt = 0; attempt < 100 && !quiet; ++attempt) {  // they take a moment to fall asleep
     const std::clock_t before = std::clock();
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     quiet = std::clock() - before < CLOCKS_PER_SEC / 1000;
