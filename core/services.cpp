@@ -101,17 +101,24 @@ i32 qor_serv_getenv(const char* name, char* buffer, i32 size) {
   return i32(length);
 }
 
+// The word holds the process whose thread has the lock, or 0. A forked child may inherit a taken lock, but not the
+// thread that would release it. So to the child it is free.
 void qor_serv_lock(i32* word) {
-  std::atomic_ref<i32> taken(*word);
-  while (taken.exchange(1, std::memory_order_acquire)) {
-    taken.wait(1, std::memory_order_relaxed);
+  const i32 process = getpid();
+  std::atomic_ref<i32> owner(*word);
+  i32 seen = 0;
+  while (!owner.compare_exchange_weak(seen, process, std::memory_order_acquire, std::memory_order_relaxed)) {
+    if (seen == process) {
+      owner.wait(process, std::memory_order_relaxed);
+      seen = 0;
+    }
   }
 }
 
 void qor_serv_unlock(i32* word) {
-  std::atomic_ref<i32> taken(*word);
-  taken.store(0, std::memory_order_release);
-  taken.notify_one();
+  std::atomic_ref<i32> owner(*word);
+  owner.store(0, std::memory_order_release);
+  owner.notify_one();
 }
 
 int qor_serv_print(int, int message, int nargs, ...) {

@@ -25,9 +25,11 @@ std::atomic<i64> set_threads{0};
 std::atomic<bool> shuffle{false};
 
 i64 get_num_threads() {
-  static const i64 processors = std::max<i64>(std::thread::hardware_concurrency(), 1);
+  // Threads may count at the same time: a child that is forked meanwhile would wait forever for a lock around this.
+  static std::atomic<i64> processors{0};
+  if (processors == 0) processors = std::max<i64>(std::thread::hardware_concurrency(), 1);
   const i64 set = set_threads;
-  return set > 0 ? set : processors;
+  return set > 0 ? set : i64(processors);
 }
 
 enum class Kind { plain, with_ordered_section, region };
@@ -210,11 +212,8 @@ class Pool {
 
 // This process's pool. It is never destroyed, as its threads wait on it until the process ends. A forked child has none
 // of these threads, and one of them may have held a lock, so the child begins with a pool of its own.
-Pool& pool() {
-  static Pool* pool = new Pool;
-  [[maybe_unused]] static const int registered = pthread_atfork(nullptr, nullptr, [] { pool = new Pool; });
-  return *pool;
-}
+Pool* pool = new Pool;
+[[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, [] { pool = new Pool; });
 
 void run_loop(Kind kind, i64 items, i64 threads, void* context, ThreaderCallback* worker) {
   if (items <= 0) return;
@@ -223,7 +222,7 @@ void run_loop(Kind kind, i64 items, i64 threads, void* context, ThreaderCallback
   if (current || wanted == 1) return loop.run(0);
   const bool shuffled = shuffle;
   if (shuffled && kind != Kind::with_ordered_section) loop.stride = shuffling_stride(items);
-  pool().run(loop, wanted, shuffled);
+  pool->run(loop, wanted, shuffled);
 }
 
 void parallel_for(i64 items, i64 threads, void* context, ThreaderCallback* worker) {

@@ -61,6 +61,26 @@ TEST(Lock, LetsOneThreadInAtATime) {
   EXPECT_EQ(sum, 40000);
 }
 
+// The exit status of a forked child that does this, or -1 if a signal ends it, as it does after 20 seconds.
+int in_a_child(auto work) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    work();
+    _exit(0);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+TEST(Lock, IsFreeInAForkedChild) {
+  i32 word = 0;
+  qor_serv_lock(&word);
+  EXPECT_EQ(in_a_child([&] { qor_serv_lock(&word); }), 0);
+  qor_serv_unlock(&word);
+}
+
 TEST(RoutinesByName, AreFoundUnlessHidden) {
   EXPECT_EQ(qor_serv_load_thread_fun("qor_lapack_ps_ddtsvb"), reinterpret_cast<void*>(qor_lapack_ps_ddtsvb));
   EXPECT_EQ(qor_serv_load_thread_fun("qor_blas_dgemm"), nullptr);
