@@ -9,10 +9,10 @@
 #include <cfenv>
 #include <chrono>
 #include <condition_variable>
+#include <exception>
 #include <mutex>
 #include <numbers>
 #include <numeric>
-#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -151,7 +151,7 @@ class Pool {
       for (; size_ < wanted; ++size_) {
         std::thread(size_ == 0 ? &Pool::look_out : &Pool::help, this).detach();
       }
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {
       largest_size_ = size_;
     }
   }

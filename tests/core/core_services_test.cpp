@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <latch>
+#include <new>
 #include <numeric>
 #include <thread>
 #include <vector>
@@ -208,22 +209,30 @@ TEST(Threads, CallersDontWaitForEachOther) {
 // The thread checker asks this. Without it, it ends a forked child that starts threads.
 extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
 
-// Also where it may start no threads, as in a container with a limit.
+// The core library takes these, too.
+static bool no_memory = false;
+void* operator new(std::size_t bytes) {
+  void* const block = no_memory ? nullptr : std::malloc(bytes);
+  return block ? block : throw std::bad_alloc();
+}
+void operator delete(void* block) noexcept { std::free(block); }
+void operator delete(void* block, std::size_t) noexcept { std::free(block); }
+
+// Also where it gets no threads, for a limit as in a container or for lack of memory.
 TEST(Threads, AForkedChildComputes) {
-  for (const bool may_start_threads : {true, false}) {
+  enum class Lack { nothing, threads, memory };
+  for (const Lack lack : {Lack::nothing, Lack::threads, Lack::memory}) {
     during_a_loop([=] {
-      const pid_t child = fork();
-      if (child == 0) {
-        alarm(20);
+      const int status = in_a_child([=] {
         const rlimit none{0, 0};
-        if (!may_start_threads && (setrlimit(RLIMIT_NPROC, &none) || (geteuid() == 0 && setuid(65534)))) _exit(2);
+        if (lack == Lack::threads && (setrlimit(RLIMIT_NPROC, &none) || (geteuid() == 0 && setuid(65534)))) _exit(2);
         Seen seen(1000);
         seen.threads = 4;
+        no_memory = lack == Lack::memory;
         core_services()->parallel_for(1000, 4, &seen, Seen::count);
+        no_memory = false;
         _exit(seen.runs != std::vector<int>(1000, 1));
-      }
-      int status = -1;
-      waitpid(child, &status, 0);
+      });
       EXPECT_EQ(status, 0);
     });
   }
