@@ -3,5 +3,9 @@
 #include "qor/threading.h"
 
 // The threading table to pass to the statistics and data-fitting entries. It uses as many threads as the machine has
-// processors, and lasts as long as the process.
+// processors, and lasts as long as the process. The threads start in a call that needs them, and stay bound to the
+// processors that its thread is bound to. They leave the program's signals to its own threads.
+//
+// Under a limit on address space (ulimit -v), leave 128 MB of it for each thread that multiplies matrices at the same
+// time, in covariances for example. A product without room waits for it, if need be forever.
 extern "C" const ThreaderServices* core_services();
