@@ -3,6 +3,8 @@
 
 #include <cpuid.h>
 
+#include <atomic>
+
 #include "qor/kiv_streams.h"
 #include "support/qor_core.h"
 
@@ -102,13 +104,15 @@ const EngineChecks* engine_checks(u32 id) {
   return nullptr;
 }
 
-// Engines ask on every call, and the instruction can take microseconds on a virtual machine: it runs once.
+// Engines ask on every call, and the instruction can take microseconds on a virtual machine, so the answer is kept.
+// Threads may ask at the same time: a child that is forked meanwhile would wait forever for a lock around this.
 static u32 cpu_features() {
-  static const u32 features = [] {
+  static std::atomic<u32> features{0};  // not 0 on any processor that has AVX2
+  if (features == 0) {
     u32 eax, ebx, ecx = 0, edx;
     __get_cpuid(1, &eax, &ebx, &ecx, &edx);
-    return ecx;
-  }();
+    features = ecx;
+  }
   return features;
 }
 
