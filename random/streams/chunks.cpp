@@ -1,10 +1,8 @@
 // A stream's list of chunks, and the process-wide table through which streams share read-only data.
 #include "random/streams/chunks.h"
 
-#include <immintrin.h>
 #include <x86intrin.h>
 
-#include <atomic>
 #include <cstring>
 
 #include "support/qor_core.h"
@@ -17,15 +15,11 @@ constexpr u32 rows_for_chunks = 127;  // chunks leave the last row to __kivCreat
 RODataTableEntry _GlobRODataTable[table_rows];
 i32 row_size[table_rows];  // bytes of a row's data, -1 if unknown
 u32 _GlobRODataTableCount;
-std::atomic<u32> _KIV_GLOB_RO_DATA_TABLE_LOCKER_1;
+i32 _KIV_GLOB_RO_DATA_TABLE_LOCKER_1;
 
-// Between the tries a thread only reads the lock, so that it doesn't hold up the owner who is to open it.
-void _kivGlobRODataTableLock() {
-  while (_KIV_GLOB_RO_DATA_TABLE_LOCKER_1.exchange(1, std::memory_order_acquire) != 0) {
-    while (_KIV_GLOB_RO_DATA_TABLE_LOCKER_1.load(std::memory_order_relaxed) != 0) _mm_pause();
-  }
-}
-void _kivGlobRODataTableUnLock() { _KIV_GLOB_RO_DATA_TABLE_LOCKER_1.store(0, std::memory_order_release); }
+// The core library's lock lets the others sleep, and is free in a child that is forked while a thread has it.
+void _kivGlobRODataTableLock() { qor_serv_lock(&_KIV_GLOB_RO_DATA_TABLE_LOCKER_1); }
+void _kivGlobRODataTableUnLock() { qor_serv_unlock(&_KIV_GLOB_RO_DATA_TABLE_LOCKER_1); }
 
 struct TableLock {
   TableLock() { _kivGlobRODataTableLock(); }
