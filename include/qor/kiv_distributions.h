@@ -13,8 +13,9 @@
 //
 // Rare events need care:
 //  - A uniform number of 0 makes an exponential one of 103 as a float, or 744 as a double. ARS5, PHILOX4X32X10 and
-//    SFMT19937 give a 0 once in 2^26 floats or 2^32 doubles, MT19937 once in 2^32 of both, and MCG59 never. So take
-//    doubles for heavy tails: in floats, the second moment of Weibull numbers with alpha = 1/3 is 30 times too large.
+//    SFMT19937 give a 0 once in 2^26 floats or 2^32 doubles, MT19937 once in 2^32 of both, and MCG59 never. In a heavy
+//    tail it outweighs all other numbers: with alpha = 1/3, the second moment of Weibull floats from the first three is
+//    26 times too large, and that of 2^32 doubles 55,000 times. So take doubles, and MCG59 to draw billions of them.
 //  - Bernoulli's chance is at least 1.5e-8 with the first three. Below 1e-6, take Binomial for a block of trials.
 //  - PoissonNormal and PoissonV lose events of means below 1e-5, and have none from 3e-8 down. PoissonPtpe has them.
 //
