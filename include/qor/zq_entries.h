@@ -32,10 +32,10 @@ std::int32_t qor_zq_kernel_dNewTask1D(SplineTask<double>** task, std::int64_t nx
 std::int32_t qor_zq_kernel_DeleteTask(SplineTaskHandle task);
 
 // Describes the spline: its ZQ_ORDER_, ZQ_TYPE_, ZQ_BC_ and ZQ_IC_ codes, the values that the conditions need, and room
-// for the coefficients. Each function has (nx - 1) * order of them, or nx * order in a Subbotin quadratic. A null
-// `coeff` keeps the task's. But give it again after a change of order, type, nx or ny: else it stays laid out as
-// before, and several functions write over each other's. ZQ_ERR_NULL_TASK, _ORDER, _TYPE, _BC, _IC, _IC_TYPE, _NY,
-// _NO_MEMORY.
+// for the coefficients, which mustn't overlap the task's other arrays. Each function has (nx - 1) * order of them, or
+// nx * order in a Subbotin quadratic. A null `coeff` keeps the task's. But give it again after a change of order, type,
+// nx or ny: else it stays laid out as before, and several functions write over each other's. ZQ_ERR_NULL_TASK, _ORDER,
+// _TYPE, _BC, _IC, _IC_TYPE, _NY, _NO_MEMORY.
 std::int32_t qor_zq_kernel_sEditPPSpline1D(SplineTask<float>* task, std::int64_t order, std::int64_t type,
                                            std::int64_t bc_type, const float* bc, std::int64_t ic_type, const float* ic,
                                            float* coeff, std::int64_t coeff_hint);
