@@ -88,11 +88,10 @@ template <class T, class Total, class Part = Total> class Accumulation {
     return separate_products_ ? x_.p + cross_product_room(x_.p, block_length(x_)) : one_pass_room(x_.p);
   }
 
-  // The result that can hold the cross-products meanwhile, or null. It must stay as it is if the call may start again,
-  // or may yet be refused.
+  // The result that can hold the cross-products meanwhile, or null. It must stay as it is if the call may start again.
   Matrix* matrix_in_place() const {
     if constexpr (in_parts) return nullptr;
-    return x_.weights || earlier_.is_doubtful() ? nullptr : working_matrix<Matrix>(task_, needs_, x_.p);
+    return x_.weights ? nullptr : working_matrix<Matrix>(task_, needs_, x_.p);
   }
 
   template <class State> void clear(State& s) const {
@@ -136,7 +135,6 @@ template <class T, class Total, class Part = Total> class Accumulation {
   // Each thread folds its share into a total, and the first gets them all.
   void fold_all() const {
     threads_.on_each([&](i64 thread) {
-      constants_.check(x_, thread, threads_.count());
       if (thread > 0) clear(totals_[thread]);
       const auto [first, end] = x_.share(thread, threads_.count());
       if constexpr (in_parts) {
@@ -159,6 +157,7 @@ template <class T, class Total, class Part = Total> class Accumulation {
     std::transform(x_.weights, x_.weights + x_.n, scaled, [=, this](T w) { return w * scale_; });
     x_.weights = scaled;
     earlier_.restore(total);
+    earlier_.move_to_given_mean(total);
     total.scale_weights(x_.p, scale_);
     fold_all();
     return SS_OK;
@@ -188,16 +187,17 @@ template <class T, class Total, class Part = Total> class Accumulation {
     if (!totals_ || !parts_ || !constant_values_.data() || !earlier_.reserve()) return SS_ERR_NO_MEMORY;
     Total& total = totals_[0];
     earlier_.restore(total);
-    const bool is_first = total.weight == 0;
-    constants_.begin(x_, [&](i64 i, T value) { return is_first ? value : earlier_.constant_so_far(i, value, total); });
+    constants_.begin(x_, [&](i64 i, T next) { return earlier_.constant_so_far(i, next, total); });
+    earlier_.move_to_given_mean(total);
     fold_all();
     if (const i32 status = repeat_if_weights_are_extreme()) return status;
     for (int order = 2; is_fast_ && order <= orders_.raw; ++order) central_from_raw(order, x_.p, total);
-    constants_.correct(total, given_mean_ != nullptr);
-    if (const i32 status = earlier_.check_outcome(total, scale_)) return status;
-    const int highest = earlier_.highest_of_all_portions(is_fast_ ? orders_.raw : orders_.central, total, scale_);
+    if (constants_.may_have(total, x_.n, given_mean_ != nullptr)) {
+      threads_.on_each([&](i64 thread) { constants_.check(x_, thread, threads_.count()); });
+      constants_.correct(total, given_mean_ != nullptr);
+    }
     write_results<T>(task_, needs_, needs_, x_.p, total, 1 / scale_);
-    earlier_.leave(x_, total, scale_, highest, constants_);
+    earlier_.leave(x_, total, scale_, constants_);
     return SS_OK;
   }
 };
@@ -205,7 +205,7 @@ template <class T, class Total, class Part = Total> class Accumulation {
 template <class T>
 i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observations<T>& x, const SSServices* services) {
   const SSBasicNeedMask needs = requested | (method & SS_METHOD_ONE_PASS ? lower_orders(task, requested) : 0);
-  const Continuation<T> earlier(task, requested, needs, method, x.p);
+  const Continuation<T> earlier(task, needs, method, x.p);
   if (const i32 status = earlier.check()) return status;
   const Threads threads(services, useful_threads(x, needs & MATRICES));
 

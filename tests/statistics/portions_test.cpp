@@ -115,52 +115,55 @@ TYPED_TEST(Portions, DontGoOnFromWhatJoinsLater) {
   }
 }
 
-// A single observation has no variance, and so leaves its distance from a given mean in other ways.
+// A single observation has no variance, but the task remembers it.
 TYPED_TEST(Portions, AfterOneObservationMayAskForOtherResults) {
   using T = TypeParam;
   const struct {
-    u64 first, then;
-    i32 status;
+    u64 first, then, method;
   } cases[] = {
-      {SS_EST_CROSS_PRODUCT | SS_EST_RAW_MOMENT_2, SS_EST_CROSS_PRODUCT | SS_EST_CENTRAL_MOMENT_2, SS_OK},
-      {SS_EST_CROSS_PRODUCT | SS_EST_CENTRAL_MOMENT_2, SS_EST_CROSS_PRODUCT, SS_OK},
-      {SS_EST_CROSS_PRODUCT | SS_EST_COVARIANCE, SS_EST_COVARIANCE, SS_ERR_CROSS_PRODUCT},
+      {SS_EST_MEAN, SS_EST_CENTRAL_SUM_2 | SS_EST_COVARIANCE, SS_METHOD_ONE_PASS},
+      {SS_EST_CROSS_PRODUCT | SS_EST_RAW_MOMENT_2, SS_EST_CROSS_PRODUCT | SS_EST_CENTRAL_MOMENT_2, SS_METHOD_TWO_PASS},
+      {SS_EST_CROSS_PRODUCT | SS_EST_CENTRAL_MOMENT_2, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS},
+      {SS_EST_CROSS_PRODUCT | SS_EST_COVARIANCE, SS_EST_COVARIANCE, SS_METHOD_TWO_PASS},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     Problem<T> q(2, 200, rows, false);
-    ASSERT_EQ(run_portions(q, {1}, c.first, SS_METHOD_TWO_PASS), SS_OK);
-    ASSERT_EQ(q.run_portion(1, q.n, c.then, SS_METHOD_TWO_PASS), c.status);
-    if (c.status == SS_OK) expect_results(q, c.then, 2000);
+    ASSERT_EQ(run_portions(q, {1}, c.first, c.method), SS_OK);
+    ASSERT_EQ(q.run_portion(1, q.n, c.then, c.method), SS_OK);
+    expect_results(q, c.then, 2000);
   }
 }
 
-// Raw moments stand in for a missing order as long as they can. A new task with the same arrays knows nothing of a
-// single observation's distance from a given mean.
-TYPED_TEST(Portions, InANewTaskNeedResultsThatTellEnough) {
+// A new task with the same arrays knows only what these tell: no central sum that has none, and nothing of a single
+// observation's distance from a given mean.
+TYPED_TEST(Portions, InANewTaskNeedAllThatTheyAreBuiltOn) {
   using T = TypeParam;
   const struct {
-    T offset;
     i64 first;
+    bool has_sum_3;
     u64 estimate, method;
     i32 status;
   } cases[] = {
-      {2, 50, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS, SS_OK},
-      {20, 2, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS, SS_OK},
-      {1e5, 50, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS, SS_ERR_CENTRAL_SUM_3},
-      {2, 1, SS_EST_CORRELATION, SS_METHOD_ONE_PASS, SS_OK},
-      {2, 1, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS, SS_OK},
-      {2, 1, SS_EST_COVARIANCE, SS_METHOD_TWO_PASS, SS_ERR_CROSS_PRODUCT},
-      {2, 1, SS_EST_VARIATION, SS_METHOD_TWO_PASS, SS_ERR_CENTRAL_SUM_2},
+      {50, true, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS, SS_OK},
+      {50, false, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS, SS_ERR_CENTRAL_SUM_3},
+      {50, false, SS_EST_KURTOSIS, SS_METHOD_FAST, SS_OK},
+      {50, false, SS_EST_SKEWNESS, SS_METHOD_ONE_PASS, SS_OK},
+      {1, false, SS_EST_KURTOSIS | SS_EST_CORRELATION, SS_METHOD_ONE_PASS, SS_OK},
+      {50, false, SS_EST_COVARIANCE | SS_EST_VARIATION, SS_METHOD_TWO_PASS, SS_OK},
+      {1, false, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS, SS_OK},
+      {1, false, SS_EST_COVARIANCE, SS_METHOD_TWO_PASS, SS_ERR_CROSS_PRODUCT},
+      {1, false, SS_EST_VARIATION, SS_METHOD_TWO_PASS, SS_ERR_CENTRAL_SUM_2},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    Problem<T> q(2, 200, rows, false, c.offset);
-    q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
+    Problem<T> q(2, 200, rows, false);
+    if (!c.has_sum_3) q.task.central_sum_3 = nullptr;
+    if (c.estimate & SS_EST_KURTOSIS) q.task.central_moment_3 = nullptr;
     ASSERT_EQ(run_portions(q, {c.first}, c.estimate, c.method), SS_OK);
     q.forget();
     ASSERT_EQ(q.run_portion(c.first, q.n, c.estimate, c.method), c.status);
-    if (c.status == SS_OK) expect_results(q, c.estimate, 2000);
+    if (c.status == SS_OK) expect_results(q, c.estimate, error_of(c.method));
   }
 }
 
@@ -176,17 +179,6 @@ TYPED_TEST(Portions, InANewTaskRememberOnlyWhatItWasTold) {
   }
 }
 
-// What stands in for an order does no harm while the mean stays, as where nothing has weight. It may do so later.
-TYPED_TEST(Portions, InANewTaskKeepDoubtingWhatStandsIn) {
-  Problem<TypeParam> q(2, 200, rows, true, 1e5);
-  q.weights[50] = 0;
-  q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
-  ASSERT_EQ(run_portions(q, {50}, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_OK);
-  q.forget();
-  ASSERT_EQ(q.run_portion(50, 51, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_OK);
-  EXPECT_EQ(q.run_portion(51, 200, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_ERR_CENTRAL_SUM_3);
-}
-
 // Its raw moments, which are rounded, would give it some spread.
 TYPED_TEST(Portions, InANewTaskKnowAConstant) {
   using T = TypeParam;
@@ -194,7 +186,6 @@ TYPED_TEST(Portions, InANewTaskKnowAConstant) {
     Problem<T> q(2, 200, rows, true);
     q.weights[3] = T(0.7);
     std::fill_n(q.x.begin(), q.n, value);
-    q.task.central_sum_2 = q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
     auto run = [&](u64 estimates, u64 method) {
       ASSERT_EQ(run_portions(q, {7}, estimates, method), SS_OK);
       q.forget();
@@ -204,7 +195,6 @@ TYPED_TEST(Portions, InANewTaskKnowAConstant) {
     EXPECT_TRUE(std::isnan(q.array(&SSTask::kurtosis)[0])) << value;
     run(SS_EST_CORRELATION | SS_EST_RAW_MOMENT_2, SS_METHOD_FAST);
     EXPECT_EQ(q.array(&SSTask::correlation)[0], 0) << value;
-    q.task.central_moment_2 = nullptr;
     run(SS_EST_CENTRAL_MOMENT_4, SS_METHOD_ONE_PASS);
     EXPECT_EQ(q.array(&SSTask::central_moment_4)[0], 0) << value;
   }
@@ -217,8 +207,6 @@ TYPED_TEST(Portions, InANewTaskGoOnFromAConstant) {
   for (u64 estimate : {SS_EST_KURTOSIS, SS_EST_CENTRAL_MOMENT_4}) {
     Problem<T> q(1, 200, rows, false, offset);
     std::fill_n(q.x.begin(), 7, offset + T(0.3));
-    q.task.central_sum_2 = q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
-    if (estimate != SS_EST_KURTOSIS) q.task.central_moment_2 = nullptr;
     ASSERT_EQ(run_portions(q, {7}, estimate, SS_METHOD_ONE_PASS), SS_OK);
     q.forget();
     ASSERT_EQ(q.run_portion(7, q.n, estimate, SS_METHOD_ONE_PASS), SS_OK);
@@ -264,22 +252,32 @@ TYPED_TEST(Portions, FollowAMeanThatMoves) {
   EXPECT_EQ(q.run_portion(100, 200, SS_EST_CENTRAL_SUM_2, SS_METHOD_TWO_PASS), SS_ERR_CENTRAL_SUM_2);
 }
 
-// What one series has left in the task doesn't reach the other's central sums.
-TYPED_TEST(Portions, OfTwoSeriesMayTakeTurnsOnOneTask) {
+// Each series has arrays of its own, and ACCUMULATED_WEIGHTS that move. What another has left in the task doesn't reach
+// it, even if that has the same observations.
+TYPED_TEST(Portions, OfSeveralSeriesMayTakeTurnsOnOneTask) {
   using T = TypeParam;
+  const std::pair<u64, u64> requests[] = {{SS_EST_KURTOSIS, SS_EST_CENTRAL_SUM_2},
+                                          {SS_EST_CENTRAL_MOMENT_2, SS_EST_MEAN},
+                                          {SS_EST_COVARIANCE, SS_EST_COVARIANCE},
+                                          {SS_EST_CENTRAL_SUM_4, SS_EST_CENTRAL_MOMENT_3}};
   for (u64 method : methods) {
-    Problem<T> a(2, 200, rows, false), b(2, 200, rows, false, 3);
-    auto estimate = [&](Problem<T>* q) { return u64(q == &a ? SS_EST_KURTOSIS : SS_EST_CENTRAL_SUM_2); };
-    a.give_means();
-    b.give_means();
-    for (i64 first : {0, 100}) {
-      for (auto [q, other] : {std::pair{&a, &b}, {&b, &a}}) {
-        std::swap(q->task.saved_mean, other->task.saved_mean);
-        ASSERT_EQ(q->run_portion(first, first + 100, estimate(q), method), SS_OK);
+    for (const auto& [first, second] : requests) {
+      SCOPED_TRACE(testing::Message() << "method " << method << ", estimates " << first << ", " << second);
+      Problem<T> a(2, 300, rows, false), b(2, 300, rows, false, 3), same(2, 300, rows, false);
+      const std::pair<Problem<T>*, u64> series[] = {{&a, first}, {&b, second}, {&same, second}};
+      for (auto [q, estimates] : series) q->give_means();
+      SSArray memory;
+      for (i64 start : {0, 100, 200}) {
+        for (auto [q, estimates] : series) {
+          const std::vector<T> last_place = std::exchange(q->accumulated, std::vector<T>(q->accumulated));
+          q->task.saved_mean = std::exchange(memory, {});
+          ASSERT_EQ(q->run_portion(start, start + 100, estimates, method), SS_OK);
+          memory = std::exchange(q->task.saved_mean, {});
+        }
       }
+      a.task.saved_mean = memory;
+      for (auto [q, estimates] : series) expect_results(*q, estimates, error_of(method));
     }
-    expect_results(a, estimate(&a), error_of(method));
-    expect_results(b, estimate(&b), error_of(method));
   }
 }
 
@@ -352,8 +350,8 @@ TYPED_TEST(Portions, OfTinyWeightsHaveCrossProducts) {
   }
 }
 
-// With more variables a task can start anew, but not go on.
-TYPED_TEST(Portions, HaveOneDimension) {
+// One task, and one array for both.
+TYPED_TEST(Portions, OfTwoSeriesMayHaveOtherDimensions) {
   using T = TypeParam;
   const i64 p = 100'000, one = 1;
   std::vector<T> x(p, 3), mean(p, 1), sums(p), accumulated(2);
@@ -365,10 +363,9 @@ TYPED_TEST(Portions, HaveOneDimension) {
   auto run = [&] { return this->basic(task, SS_EST_CENTRAL_SUM_2, SS_METHOD_TWO_PASS, core_services()); };
   EXPECT_EQ(run(), SS_OK);
   task->dimension = &p;
-  EXPECT_EQ(run(), SS_ERR_DIMENSION);
-  accumulated = {0, 0};
+  sums.back() = 5;
   EXPECT_EQ(run(), SS_OK);
-  EXPECT_EQ(sums.back(), 4);
+  EXPECT_EQ(sums.back(), 9);
   __kivSSDeleteTask(&task);
 }
 
