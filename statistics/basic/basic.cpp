@@ -38,6 +38,17 @@ template <class T> i64 useful_threads(const Observations<T>& x, bool matrix) {
   return std::min(by_size, 1 + std::max(values, free_room) / (x.p * x.p));
 }
 
+// The most floats that the one-pass method takes at a time. It rounds the mean with each, which would add 0.6 % to the
+// variance of two million weighted values of N(20000, 1). Negative weights may cancel where parts meet, so they get as
+// few of these as sums allow.
+template <class T> i64 longest_part(const Observations<T>& x, u64 method) {
+  constexpr i64 longest = 512;
+  if (sizeof(T) == 8 || !(method & SS_METHOD_ONE_PASS) || x.n <= longest) return longest_sum<T>;
+  Register<T> least{};
+  if (x.weights) for_elements<T>(x.n, [&](auto at) { least = min(least, at.load(x.weights)); });
+  return bits(least < 0) ? longest_sum<T> : longest;
+}
+
 // How many observations are folded at a time when their cross-products are formed too: as many as stay in the second
 // cache, but enough for BLAS to run at its speed.
 template <class T> i64 block_length(const Observations<T>& x) {
@@ -72,6 +83,7 @@ template <class T, class Total, class Part = Total> class Accumulation {
   const Continuation<T>& earlier_;
   const Threads& threads_;
   const Orders orders_;
+  const i64 longest_part_;
   SSBasicKernel<T, Part>* const kernel_;
   const bool is_fast_, has_matrix_, separate_products_;  // the last: the kernel forms no cross-products
   const T* const given_mean_;                            // or null
@@ -123,7 +135,7 @@ template <class T, class Total, class Part = Total> class Accumulation {
 
   // In parts of about equal length, each of which starts from nothing.
   void fold_in_parts(i64 first, i64 end, Part& part, Total& total) const {
-    for (i64 parts = (end - first - 1) / longest_sum<T> + 1; parts > 0; --parts) {
+    for (i64 parts = (end - first - 1) / longest_part_ + 1; parts > 0; --parts) {
       const i64 next = first + (end - first) / parts;
       clear(part);
       fold(first, next, part);
@@ -165,13 +177,14 @@ template <class T, class Total, class Part = Total> class Accumulation {
 
  public:
   Accumulation(const SSTask& task, SSBasicNeedMask needs, u64 method, const Observations<T>& x,
-               const Continuation<T>& earlier, const Threads& threads, Orders orders)
+               const Continuation<T>& earlier, const Threads& threads, Orders orders, i64 longest_part)
       : task_(task),
         needs_(needs),
         x_(x),
         earlier_(earlier),
         threads_(threads),
         orders_(orders),
+        longest_part_(longest_part),
         kernel_(choose_kernel<T, Part>(method)),
         is_fast_(method & SS_METHOD_FAST),
         has_matrix_(needs & MATRICES),
@@ -210,13 +223,14 @@ i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observati
   const Threads threads(services, useful_threads(x, needs & MATRICES));
 
   const Orders orders = choose_orders(method, needs);
+  const i64 longest = longest_part(x, method), share = x.n / threads.count();
   auto run_with = [&](auto... states) {
-    return Accumulation<T, decltype(states)...>(task, needs, method, x, earlier, threads, orders).run();
+    return Accumulation<T, decltype(states)...>(task, needs, method, x, earlier, threads, orders, longest).run();
   };
   if constexpr (sizeof(T) == 4) {
     // Long sums of floats are added up as doubles.
-    const double count = earlier.count() + double(x.n / threads.count());
-    const bool is_long = count >= double(longest_sum<T>) + 1;
+    const double count = earlier.count() + double(share);
+    const bool is_long = share > longest || count >= double(longest_sum<T>) + 1;
     if (method & SS_METHOD_ONE_PASS) return is_long ? run_with(State<double>(), State<T>()) : run_with(State<T>());
     if (is_long && needs & MATRICES) return run_with(State<double>(), State<double, T>());
     const int highest = std::max(orders.raw, orders.central);

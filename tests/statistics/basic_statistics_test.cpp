@@ -195,6 +195,19 @@ TEST(BasicStatistics, OfSteadyFloatsDontDrift) {
   });
 }
 
+// Nor do the many roundings of a large mean add up in their variance.
+TEST(BasicStatistics, OfManySteadyFloatsAreUnbiased) {
+  for (bool weighted : {false, true}) {
+    Problem<float> q(1, 1'000'000, rows, weighted);
+    std::mt19937 engine(1);
+    std::normal_distribution<float> normal(20'000, 1);
+    for (float& v : q.x) v = normal(engine);
+    for (float& w : q.weights) w = std::uniform_real_distribution<float>(1, 2.8f)(engine);
+    ASSERT_EQ(q.run(SS_EST_CENTRAL_MOMENT_2, SS_METHOD_ONE_PASS), SS_OK);
+    EXPECT_NEAR(*q.array(&SSTask::central_moment_2) / q.sums(0).variance(), 1, 0.001) << weighted;
+  }
+}
+
 TYPED_TEST(BasicStatistics, LeaveOtherVariablesAlone) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {

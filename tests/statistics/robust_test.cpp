@@ -441,7 +441,7 @@ TYPED_TEST(Robust, OutliersAreNotHiddenByTiesOrOverflow) {
   EXPECT_EQ(std::count(weights.begin(), weights.begin() + 5, 0), 5);
 
   Data<T> huge(1, 1000, rows, 10);
-  for (T& value : huge.x) value *= std::sqrt(std::numeric_limits<T>::max()) / 16;
+  for (T& value : huge.x) value *= 4 * std::sqrt(std::numeric_limits<T>::max());
   std::vector<T> results(1000);
   huge.outlier_weights = results.data();
   EXPECT_EQ(this->outliers(&huge, 0, SS_METHOD_BACON, core_services()), SS_ERR_COVARIANCE_RANK);
