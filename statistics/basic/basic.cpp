@@ -247,7 +247,12 @@ template <class T> i32 convert(const SSTask& task, SSBasicNeedMask needs, i64 p)
   if (weights && weights[0] > 0 && has_variances && has_lost_squares(weights[0], weights[1])) {
     return SS_ERR_ACCUMULATED_WEIGHTS;
   }
-  const States<State<T>> states(p, 1, matrix, p, working_matrix<T>(task, needs, p));
+  // Covariances or correlations may take the place of the cross-products, which aren't written back then.
+  auto replaces_products = [&](Need what) {
+    return needs & what && array_of<T>(task, what) == array_of<T>(task, CROSS_PRODUCT);
+  };
+  const bool are_replaced = replaces_products(COVARIANCE) || replaces_products(CORRELATION);
+  const States<State<T>> states(p, 1, matrix, p, are_replaced ? nullptr : working_matrix<T>(task, needs, p));
   if (!states) return SS_ERR_NO_MEMORY;
   State<T>& s = states[0];
   s.weight = weights ? weights[0] : T(observation_count(task));
@@ -264,7 +269,7 @@ template <class T> i32 convert(const SSTask& task, SSBasicNeedMask needs, i64 p)
   for (Moment central : central_moments) take_if(array_of<T>(task, central.sum) != nullptr, central);
   restore_moments<T>(task, sums, p, s);
   if (matrix) restore_cross_product<T>(task, needs, p, s);
-  write_results<T>(task, moments, needs, p, s, T(1));
+  write_results<T>(task, moments, are_replaced ? needs & ~CROSS_PRODUCT : needs, p, s, T(1));
   return SS_OK;
 }
 

@@ -252,6 +252,10 @@ TYPED_TEST(BasicStatistics, FollowFromSums) {
         std::fill_n(q.array(&SSTask::kurtosis), 5, T(0));
         ASSERT_EQ(q.run(SS_EST_KURTOSIS, method), SS_OK);
         expect_results(q, all_estimates & ~(SS_EST_CENTRAL_SUM_2 | SS_EST_CENTRAL_SUM_4), 2000);
+        // A matrix may take the place of the cross-products.
+        q.task.correlation = q.task.cross_product;
+        ASSERT_EQ(q.run(SS_EST_COVARIANCE | SS_EST_CORRELATION, method), SS_OK);
+        expect_results(q, SS_EST_COVARIANCE | SS_EST_CORRELATION, 2000);
       }
     }
   }
