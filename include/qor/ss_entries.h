@@ -138,19 +138,26 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //
 // An estimate also needs, and writes, the arrays that it is built on. From observations: all that is central needs
 // MEAN; a central moment (by the fast method also a central sum) needs the raw moments up to its order; skewness,
-// kurtosis and variation need the central moments of their formulas. A matrix needs its storage code.
+// kurtosis and variation need the central moments of their formulas. A matrix needs its storage code. Each result needs
+// an array of its own, also an unwanted one that others are built on.
+//
+// Weights are importances. For frequencies, divide CENTRAL_SUM_2 by W - 1, and repeat the values for a median.
 //
 // Data in portions: give the task ACCUMULATED_WEIGHTS of {0, 0}, and ask for the same estimates of the same variables
 // by the same method with each portion. Each call goes on from the results in the arrays, so it can't be more exact
 // than these are: floats count single observations only up to 2^24. The two-pass method needs the mean of all portions
-// in each call; for the matrices that of the portions so far will do. A new task can go on from the arrays of another.
-// By the two-pass method it must begin with the mean that these are about. By the one-pass method it may lack the lower
-// orders, on which a central sum or moment of order 3 or 4 is built; their arrays are kept up to date if a task has
-// them.
+// in each call; for the matrices that of the portions so far will do.
+//
+// Several series may take turns on a task, each with arrays of its own, which may move between calls. Of another series
+// than the last, and of saved arrays, a task knows only what these tell. So
+//  - by the one-pass method, a kurtosis needs CENTRAL_SUM_3 too, and other central results of order 3 or 4 an array for
+//    each lower order. Give them from the first portion on; you needn't ask for them. If one is missing, begin again: an
+//    array given later holds nothing;
+//  - by the two-pass method, give a series the same MEAN in each call, and two observations in the first. Where means
+//    move, give each series a task of its own, and ask for matrices alone.
 // A call that can't go on changes nothing, and returns
-//   the error of a result's name  if an earlier portion wasn't asked for it, or if a new task would need it to go on
+//   the error of a result's name  if an earlier portion wasn't asked for it, or if the call needs it to go on
 //   SS_ERR_ACCUMULATED_WEIGHTS    if W is negative or no number, or W2 has left the range
-//   SS_ERR_DIMENSION              if the two-pass method finds that p has changed
 SSComputeEntry _kivsSSBasic, _kivdSSBasic;
 
 // SS_EST_MINIMUM and SS_EST_MAXIMUM of the data, with VARIABLE_SELECTION, by SS_METHOD_FAST or SS_METHOD_ONE_PASS. It
