@@ -35,6 +35,10 @@ add_source_options("${align_loops}" "integration/integrators")
 set(align_functions -falign-functions=64 -falign-loops=1)
 add_source_options("${align_functions}" "distributions/(binomial|chi_square|poisson)")
 
+# Unrolled, the short loops of these take up to a third less time: sorts of floats, wherever the code before the loops
+# makes them begin, and medians of tables that don't fit into a cache.
+add_source_options(-funroll-loops "primitives/radix_sort|order/quantiles")
+
 # Pairs of registers, which complex numbers take, travel to the functions for rare lanes in memory. GCC would copy them
 # by halves, and whoever then reads a whole register waits for both.
 set(copy_whole_registers -mmove-max=256 -mstore-max=256)
