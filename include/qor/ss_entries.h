@@ -221,7 +221,8 @@ SSComputeEntry _kivsSSPartialCovariance, _kivdSSPartialCovariance;
 
 // Makes CORRELATION positive definite, by SS_METHOD_CORRELATION_SPECTRAL: it raises the eigenvalues that are too small.
 // Reads DIMENSION. The result has a diagonal of 1 and goes to PARAMETRIZED_CORRELATION, which may be the same array:
-// then a matrix that needs no repair keeps its own diagonal. Each matrix needs its storage code.
+// then a matrix that needs no repair keeps its own diagonal, unless its storage changes. Each matrix needs its storage
+// code.
 // Statuses: SS_WARN_CORRELATION_UNCHANGED, SS_ERR_CORRELATION_REPAIR, SS_ERR_EIGEN_PARAMETRIZATION.
 SSComputeEntry _kivsSSCorParametrization, _kivdSSCorParametrization;
 
