@@ -12,11 +12,12 @@
 // A record of the mean, then the covariance's upper triangle by rows.
 constexpr i64 record_length(i64 p) { return p + packed_size(p); }
 
-// Multiplies the p variances of a covariance, which lie `step` apart, by a little more than 1. Where variables
-// determine each other, what they leave of one another is rounding, which may be negative. Now it is a small variance.
+// Makes the p variances of a covariance, which lie `step` apart, a little larger. Where variables determine each other,
+// what they leave of one another is rounding, which may be negative. Now it is a small variance, with an inverse even
+// if the variables are constant.
 template <class T> void widen(T* variances, i64 p, i64 step) {
   const T factor = 1 + 32 * std::sqrt(T(p)) * std::numeric_limits<T>::epsilon();
-  for (i64 i = 0; i < p; ++i) variances[i * step] *= factor;
+  for (i64 i = 0; i < p; ++i) variances[i * step] = variances[i * step] * factor + std::numeric_limits<T>::min();
 }
 
 template <class T> class NormalModel {
@@ -153,10 +154,9 @@ template <class T> class NormalModel {
     return SS_OK;
   }
 
-  // A constant's variance is 0, or shrinks towards it with every step of EM. It must have an inverse, and so must the
-  // share of epsilon that other variables may leave of it.
+  // A constant's variance is 0, or shrinks towards it with every step of EM. It must have an inverse.
   void keep_variances() {
-    constexpr T least = 0x1p8 * std::numeric_limits<T>::min() / std::numeric_limits<T>::epsilon();
+    constexpr T least = 0x1p8 * std::numeric_limits<T>::min();
     for (i64 i = 1; i < size_; ++i) parameters_(i, i) = std::max(parameters_(i, i), least);
   }
 

@@ -264,7 +264,7 @@ TYPED_TEST(Imputation, SuitsNumbersOfAnySize) {
     return std::sqrt(squares / double(problem.missing));
   };
   const double expected = miss(1);
-  for (double unit : {1e-12, 1e-5, 1e-4, 1e12}) EXPECT_NEAR(miss(unit), expected, 0.1 * expected) << unit;
+  for (double unit : {1e-16, 1e-12, 1e-5, 1e-4, 1e12}) EXPECT_NEAR(miss(unit), expected, 0.1 * expected) << unit;
 }
 
 // Sixteen people: the height of eight, the blood pressure of the others, the age of all. The prior stops the call after
