@@ -268,7 +268,8 @@ SSComputeEntry _kivsSSMahDistance, _kivdSSMahDistance;
 // IMPUTATION_PARAMS are:
 //   the most iterations of EM (0 for 50), the iterations D of each imputation (0 for 30), EM's accuracy (0 for 0.001),
 //   the number m of imputations, and the number M of missing values, or the float nearest to it.
-// EM stops when no mean or covariance changes by as much as its accuracy. The default suits data of about unit size.
+// EM stops when no mean or covariance changes by as much as its accuracy, nor by more than a hundredth of the
+// deviations. The default suits data of about unit size.
 // A record is a mean and the upper triangle of a covariance by rows, p (p + 3) / 2 values. One result at least is
 // needed:
 //   SIMULATED_VALUES   M values for each imputation, by observation, then by variable; SIMULATED_VALUES_COUNT is M m
