@@ -43,8 +43,9 @@ template <class Args, class Res> struct Function {
 
   // The optional members. Each is announced here, so that a misspelt one doesn't compile.
   static constexpr bool has_lanes = true;        // false: rare() does every element
-  static constexpr bool has_slow_lanes = false;  // slow_lanes(), of the form of lanes(), tries the rare lanes again;
-                                                 // where lanes() marks one, it must then set all bits of the mask
+  static constexpr bool has_slow_lanes = false;  // slow_lanes(), of the form of lanes(), tries the rare lanes again,
+                                                 // and may take their mask before its arguments; where lanes() marks
+                                                 // one, it must then set all bits of the mask
   static constexpr bool has_shortcut = false;    // shortcut(n, arrays...) may do a whole call, and then returns true;
                                                  // it runs before the environment is set
 };
@@ -67,7 +68,11 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   static constexpr int width = ArgumentLanes::count;  // elements in a register
 
   static_assert(F::has_lanes == requires(F f, Register<A>... x, Register<R>... y) { f.lanes(x..., y...); });
-  static_assert(F::has_slow_lanes == requires(F f, Register<A>... x, Register<R>... y) { f.slow_lanes(x..., y...); });
+  static constexpr bool asks_for_rare = requires(F f, Mask rare, Register<A>... x, Register<R>... y) {
+    f.slow_lanes(rare, x..., y...);
+  };
+  static_assert(F::has_slow_lanes ==
+                (asks_for_rare || requires(F f, Register<A>... x, Register<R>... y) { f.slow_lanes(x..., y...); }));
   static_assert(F::has_shortcut ==
                 requires(F f, Array<const A>... in, Array<R>... out) { f.shortcut(0, in..., out...); });
   static constexpr bool lanes_do_all = requires(F f, Register<A>... x, Register<R>... y) {
@@ -202,7 +207,11 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   }
   [[gnu::flatten]] static Mask try_again(const F& f, Mask rare, Register<A>... x, Register<R>&... y,
                                          Register<R>... slow) {
-    Mask still_rare = f.slow_lanes(x..., slow...);
+    Mask still_rare;
+    if constexpr (asks_for_rare)
+      still_rare = f.slow_lanes(rare, x..., slow...);
+    else
+      still_rare = f.slow_lanes(x..., slow...);
     ((y = select(rare, slow, y)), ...);
     return rare & still_rare;
   }

@@ -8,8 +8,8 @@ struct Pow : Binary<double> {
   static constexpr char name[] = "vdPow";
   static double power(double x, double y) { return scalar_power(x, y).head_scaled(); }
   static constexpr bool has_slow_lanes = true;
-  L4 slow_lanes(D4 x, D4 y, D4& result) const {
-    return without_vanishing(everyday_powers<product_of_halves<D4>>(x, y, result), x, y, result);
+  L4 slow_lanes(L4 rare, D4 x, D4 y, D4& result) const {
+    return without_vanishing(rare & everyday_powers<product_of_halves<D4>>(x, y, result), x, y, result);
   }
   int rare(double x, double y, double& result) const { return by_rules_of_pow(x, y, power).store(result); }
 };

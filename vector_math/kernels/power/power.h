@@ -13,6 +13,8 @@ inline namespace power {
 inline L4 rare_base(D4 x) { return not_between(x, DBL_MIN, DBL_MAX); }
 inline I8 rare_base(F8 x) { return not_between(x, FLT_MIN, 0x1.fffffcp+127f); }
 
+template <class V> MaskOf<V> whole(V x) { return rounded<toward_zero | silently>(x) == x; }
+
 // The powers beyond those of positive numbers that everyday data have: positive ones of 0, and whole ones of negative
 // numbers. These are the steps of by_rules_of_pow() and scalar_power() for a whole register, with the same results; the
 // lanes that would need more care stay rare, and compute 2^1 here.
@@ -21,7 +23,6 @@ template <auto product, class V> MaskOf<V> everyday_powers(V x, V y, V& result) 
   using L = std::numeric_limits<T>;
   constexpr T limit = L::max_exponent - 3;                         // of |y log2 x|: the result is normal
   constexpr T largest_exponent = power_of_two<T>(L::digits + 11);  // beyond it, only x = -1 stays within that limit
-  auto whole = [](V v) { return rounded<toward_zero | silently>(v) == v; };
   MaskOf<V> usual =
       ~not_between(-x, L::min(), L::max()) & (x != -1) & whole(y) & ~not_between(abs(y), T(1), largest_exponent);
   MaskOf<V> of_zero = (MaskOf<V>(x) == 0) & ~not_between(y, L::min(), L::infinity());

@@ -18,8 +18,8 @@ template <class T, Slot slot> struct Powx : WithScalar<T> {
   // Both precisions compute in double, and neither reports an overflow.
   static T power(double x, double y) { return T(scalar_power(x, y).sum_scaled()); }
   static constexpr bool has_slow_lanes = true;
-  Mask<T> slow_lanes(Register<T> x, Register<T>& result) const {
-    return without_vanishing(everyday(x, result), x, all(b), result);
+  Mask<T> slow_lanes(Mask<T> rare, Register<T> x, Register<T>& result) const {
+    return without_vanishing(rare & everyday(x, result), x, all(b), result);
   }
   Mask<T> everyday(Register<T> x, Register<T>& result) const {
     auto powers = [&](D4 x, D4& y) { return everyday_powers<product_of_halves<D4>>(x, all(double(b)), y); };

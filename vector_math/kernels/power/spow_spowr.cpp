@@ -8,8 +8,8 @@ struct Pow : Binary<float> {
   static constexpr char name[] = "vsPow";
   static float power(float x, float y) { return scalar_power<float, normalized_product>(x, y).head_scaled(); }
   static constexpr bool has_slow_lanes = true;
-  I8 slow_lanes(F8 x, F8 y, F8& result) const {
-    return without_vanishing(everyday_powers<normalized_product<F8>>(x, y, result), x, y, result);
+  I8 slow_lanes(I8 rare, F8 x, F8 y, F8& result) const {
+    return without_vanishing(rare & everyday_powers<normalized_product<F8>>(x, y, result), x, y, result);
   }
   int rare(float x, float y, float& result) const { return by_rules_of_pow(x, y, power).store(result); }
 };

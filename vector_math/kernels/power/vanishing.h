@@ -1,8 +1,7 @@
 // Powers that are 0 because they underflow, as in signals that fade. A rough logarithm tells them: for doubles, half
 // the least number is 2^-1075, so 0.5^2000 is 0 without doubt. Close calls are left to the scalar steps.
 #pragma once
-#include "vector_math/kernels/logarithmic/reduction.h"
-#include "vector_math/kernels/power/special_cases.h"
+#include "vector_math/kernels/power/power.h"
 
 inline namespace power {
 
@@ -20,55 +19,37 @@ template <class V> V rough_log2(V x) {
   return fma(f, polynomial(f, T(-0.3895), T(0.5154), T(-0.7209), T(1.4422)), exponent);
 }
 
-// Whether x^y vanishes in the chosen lanes, whose x is positive and normal. |y| is at least 1 there, so that nothing
-// underflows. A power of two raises no flag, since lanes() may have found its power exactly.
-template <class V> [[gnu::noinline]] MaskOf<V> vanishing_among(MaskOf<V> chosen, V x, V y) {
+// The rare lanes of positive normal x whose power vanishes. For a power of two nothing is rounded, as in the scalar
+// steps: its power may be exact, which raises no flag.
+template <class V> MaskOf<V> vanishing(MaskOf<V> rare, V x, V y) {
   using T = ElementOf<V>;
-  constexpr T enough = power_of_two<T>(std::numeric_limits<T>::digits + 11);  // with this |y| every x but 1 gets there
-  MaskOf<V> falls = chosen & ((MaskOf<V>(x) < MaskOf<V>(all(T(1)))) ^ (MaskOf<V>(y) < 0));
+  using L = std::numeric_limits<T>;
+  rare &= ~(not_between(x, L::min(), L::max()) | not_between(abs(y), T(1), L::max()));
+  if (!bits(rare)) return rare;
+
+  constexpr T enough = power_of_two<T>(L::digits + 11);  // with this |y| every x but 1 gets there
+  MaskOf<V> falls = rare & ((MaskOf<V>(x) < MaskOf<V>(all(T(1)))) ^ (MaskOf<V>(y) < 0));
   V octaves = abs(rough_log2(falls ? x : all(T(1)))) * capped_size(y, enough);
   return falls & (octaves > vanishing_octaves<T>);
 }
 
-// The lanes of positive normal x whose power vanishes.
-template <class V> MaskOf<V> vanishing(V x, V y) {
-  using T = ElementOf<V>;
-  using L = std::numeric_limits<T>;
-  // Most powers are told without a logarithm: no |y| up to 16 takes an x within 64 octaves of 1 so far. Patterns are
-  // compared, which raises no flag.
-  constexpr int near = sizeof(T) == 4 ? 16 : 64;
-  constexpr T least = power_of_two<T>(-near), most = power_of_two<T>(near);
-  MaskOf<V> far = beyond(y, vanishing_octaves<T> / near) | not_between(x, least, most);
-  far &= ~(not_between(x, L::min(), L::max()) | not_between(abs(y), T(1), L::max()));
-  if (!bits(far)) [[likely]]
-    return far;
-  return vanishing_among(far, x, y);
-}
-
 // Gives the rare lanes such powers by the rules of pow, and returns those that are left.
 template <class V> MaskOf<V> without_vanishing(MaskOf<V> rare, V x, V y, V& result) {
-  using T = ElementOf<V>;
   if (!bits(rare)) return rare;
-  MaskOf<V> vanishes = rare & vanishing(abs(x), y);
-  if (!bits(vanishes)) [[likely]]
-    return rare;
-
   // Negative numbers have whole powers only, and odd ones keep the sign.
-  auto whole = [](V v) { return rounded<toward_zero | silently>(v) == v; };
-  V exponent = vanishes ? y : V{};
-  vanishes &= (MaskOf<V>(x) >= 0) | whole(exponent);
+  MaskOf<V> vanishes = vanishing(rare & ((MaskOf<V>(x) >= 0) | whole(y)), abs(x), y);
   if (!bits(vanishes)) return rare;
-  V sign = only(~whole(exponent * T(0.5)), V(sign_bit(x)));
-  result = vanishes ? with_sign(all(raise_underflow<T>()), sign) : result;
+  V sign = only(~whole(only(vanishes, y) / 2), V(sign_bit(x)));
+  result = vanishes ? with_sign(all(raise_underflow<ElementOf<V>>()), sign) : result;
   return rare & ~vanishes;
 }
 
-// The rules of powr report them. So rare() gets all its elements, and tells these by a result of 0.
+// By the rules of powr they are reported, which only rare() can do. It finds a result of 0 for them, and 1 for others.
 template <class T> struct Powr : Binary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsPowr" : "vdPowr";
   static constexpr bool has_slow_lanes = true;
-  Mask<T> slow_lanes(Register<T> x, Register<T> y, Register<T>& result) const {
-    result = vanishing(x, y) ? all(T(0)) : all(T(1));
+  Mask<T> slow_lanes(Mask<T> rare, Register<T> x, Register<T> y, Register<T>& result) const {
+    result = vanishing(rare, x, y) ? all(T(0)) : all(T(1));
     return ~Mask<T>{};
   }
   int rare(T x, T y, T& result) const {
