@@ -58,17 +58,16 @@ inline NearOne near_one(Complex<D4> z) {
 // y = y 4^k. Returns the lanes where this may have rounded a part a second time: those with a subnormal part, and those
 // where a tie became the least normal number or 0.
 inline L4 scale_by_four(Complex<D4>& y, L4 k) {
-  constexpr i64 least = pattern(normal_sizes.least), tie_above_0 = -52 * least;  // 2^-1022 and 2^-1075
-  Complex<D4> before = y;
-  y = y * power_of_two(k) * power_of_two(k);
-  L4 rare = extreme(y, normal_sizes), re = L4(abs(y.re)), im = L4(abs(y.im));
-  if (!bits(((re < im ? re : im) <= least) & (k > -541))) return rare;  // from 4^-541 down all are 0
-
-  auto from_tie = [&](D4 part, L4 scaled) {
-    L4 size = L4(abs(part)), unrounded = L4(U4(size) + (U4(k) << 53));  // a pattern, as if exponents had no limit
-    return ((scaled == least) & (unrounded != least)) | ((size != 0) & (unrounded == tie_above_0));
+  // What becomes 2^exponent. Where no normal number does, this equals no part but 0.
+  auto before = [k](int exponent) { return power_of_two(exponent - 2 * k); };
+  auto scale = [&](D4& part) {
+    D4 size = abs(part);
+    part = part * power_of_two(k) * power_of_two(k);
+    L4 became_normal = (abs(part) == normal_sizes.least) & (size != before(-1022));
+    L4 became_0 = (size == before(-1075)) & (size != 0);
+    return extreme(part, normal_sizes) | became_normal | became_0;
   };
-  return rare | from_tie(before.re, re) | from_tie(before.im, im);
+  return scale(y.re) | scale(y.im);
 }
 
 }  // namespace complex_arithmetic
