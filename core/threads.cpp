@@ -11,6 +11,7 @@
 #include <condition_variable>
 #include <exception>
 #include <mutex>
+#include <new>
 #include <numbers>
 #include <numeric>
 #include <thread>
@@ -211,9 +212,10 @@ class Pool {
 };
 
 // This process's pool. It is never destroyed, as its threads wait on it until the process ends. A forked child has none
-// of these threads, and one of them may have held a lock, so the child begins with a pool of its own.
-Pool* pool = new Pool;
-[[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, [] { pool = new Pool; });
+// of these threads, and one of them may have held a lock, so the child makes the pool anew. It does so in the same
+// place: to ask for memory may take such a lock, too.
+Pool* const pool = new Pool;
+[[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, [] { new (pool) Pool; });
 
 void run_loop(Kind kind, i64 items, i64 threads, void* context, ThreaderCallback* worker) {
   if (items <= 0) return;

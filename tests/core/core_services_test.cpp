@@ -238,6 +238,14 @@ TEST(Threads, AForkedChildComputes) {
   }
 }
 
+// A program's allocator may have a lock, which another thread may hold.
+TEST(Threads, AForkTakesNoMemory) {
+  no_memory = true;
+  const int status = in_a_child([] {});
+  no_memory = false;
+  EXPECT_EQ(status, 0);
+}
+
 // The system gives the program's signals to any thread that doesn't block them. A thread that blocks its own faults
 // ends the program without asking the handler.
 TEST(Threads, LeaveSignalsToTheProgram) {
