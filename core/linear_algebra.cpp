@@ -1,24 +1,25 @@
 // BLAS and LAPACK, handed on to OpenBLAS.
-#include <pthread.h>
+#include <sys/mman.h>
 
+#include <atomic>
 #include <cctype>
 #include <cstddef>
-#include <mutex>
+#include <thread>
 
 #include "named_routines.h"
 #include "support/qor_blas.h"
 
 namespace {
 
-// OpenBLAS keeps the buffers that it computes in under a lock of its own. A child that is forked while another thread
-// holds that would wait for it forever. So threads take this one before it, and a fork takes this one, too.
-std::mutex buffers;
-[[maybe_unused]] const int registered =
-    pthread_atfork([] { buffers.lock(); }, [] { buffers.unlock(); }, [] { buffers.unlock(); });
+// OpenBLAS computes in buffers of this size, its BUFFER_SIZE. Here are those that no thread is using. OpenBLAS's own
+// list has a lock: a child that is forked while another thread holds that waits for it forever. And at the program's
+// end it takes away all buffers, while other threads may still be computing in them.
+constexpr std::size_t buffer_size = std::size_t(128) << 20;
+std::atomic<void*> idle_buffers[128];
 
 }  // namespace
 
-// The linker has OpenBLAS call __wrap_f for its function f, which is then called __real_f.
+// The linker has OpenBLAS call __wrap_f for its function f.
 #pragma GCC visibility push(hidden)
 extern "C" {
 
@@ -26,17 +27,29 @@ extern "C" {
 // number of threads. With 1, OpenBLAS starts none.
 int __wrap_openblas_num_threads_env() { return 1; }
 
-void* __real_blas_memory_alloc(int purpose);
-void* __wrap_blas_memory_alloc(int purpose) {
-  const std::lock_guard lock(buffers);
-  return __real_blas_memory_alloc(purpose);
+// Where there is no room for another buffer, this waits until a thread leaves one.
+void* __wrap_blas_memory_alloc(int) {
+  while (true) {
+    for (std::atomic<void*>& idle : idle_buffers) {
+      void* const buffer = idle ? idle.exchange(nullptr) : nullptr;
+      if (buffer) return buffer;
+    }
+    void* const buffer = mmap(nullptr, buffer_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (buffer != MAP_FAILED) return buffer;
+    std::this_thread::yield();
+  }
 }
 
-void __real_blas_memory_free(void* buffer);
 void __wrap_blas_memory_free(void* buffer) {
-  const std::lock_guard lock(buffers);
-  __real_blas_memory_free(buffer);
+  for (std::atomic<void*>& idle : idle_buffers) {
+    void* none = nullptr;
+    if (!idle && idle.compare_exchange_strong(none, buffer)) return;
+  }
+  munmap(buffer, buffer_size);
 }
+
+// At the program's end, OpenBLAS would forget its kernels, which other threads may still need.
+void __wrap_gotoblas_dynamic_quit() {}
 }
 #pragma GCC visibility pop
 

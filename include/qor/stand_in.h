@@ -7,5 +7,5 @@
 // processors that its thread is bound to. They leave the program's signals to its own threads.
 //
 // Under a limit on address space (ulimit -v), leave 128 MB of it for each thread that multiplies matrices at the same
-// time, in covariances for example. A product without room waits for it, if need be forever.
+// time, in covariances for example. With less, threads take turns; without room for any, they wait forever.
 extern "C" const ThreaderServices* core_services();

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <cstdlib>
 #include <filesystem>
 #include <iterator>
 #include <limits>
@@ -206,32 +207,49 @@ TEST(OpenBlas, KeepsItsNamesToItselfAndStartsNoThreads) {
   EXPECT_LE(threads, 2);  // the thread checker has one, too
 }
 
-// Without a lock around OpenBLAS's own, about every fifth child hangs.
+bool multiply() {
+  const double a[] = {1, 2, 3, 4}, factor = 1;
+  double c[] = {0, 0, 0, 0};
+  const i64 size = 2;
+  qor_blas_dgemm("N", "N", &size, &size, &size, &factor, a, &size, a, &size, &factor, c, &size);
+  return c[3] == 22;
+}
+
+// What waitpid tells of a forked child that does this. One that hangs is ended after 20 seconds.
+int status_of_a_child(auto work) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    work();
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  return status;
+}
+
+// With OpenBLAS's own list of buffers, about every fifth child hangs.
 TEST(OpenBlas, MultipliesInAChildForkedDuringAProduct) {
-  const auto multiply = [] {
-    const double a[] = {1, 2, 3, 4}, factor = 1;
-    double c[] = {0, 0, 0, 0};
-    const i64 size = 2;
-    qor_blas_dgemm("N", "N", &size, &size, &size, &factor, a, &size, a, &size, &factor, c, &size);
-    return c[3] == 22;
-  };
   std::atomic<bool> done{false};
   std::thread other([&] {
     while (!done) multiply();
   });
-  for (int i = 0; i < 50; ++i) {
-    const pid_t child = fork();
-    if (child == 0) {
-      alarm(20);
-      _exit(multiply() ? 0 : 1);
-    }
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
-    if (status != 0) break;
-  }
+  int status = 0;
+  for (int i = 0; i < 50 && status == 0; ++i) status = status_of_a_child([] { _exit(multiply() ? 0 : 1); });
+  EXPECT_EQ(status, 0);
   done = true;
   other.join();
+}
+
+TEST(OpenBlas, LetsTheProgramEndDuringAProduct) {
+  const int status = status_of_a_child([] {
+    std::atomic<bool> began{false};
+    std::thread other([&] {
+      while (true) began = multiply();
+    });
+    while (!began) std::this_thread::yield();
+    std::exit(0);
+  });
+  EXPECT_EQ(status, 0);
 }
 
 template <class T> struct Tridiagonal {
