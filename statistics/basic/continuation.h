@@ -76,9 +76,10 @@ template <class T> class Continuation {
   bool is_last(const LastCall<T>& call) const {
     if (call.weight != weight_ || call.weight_2 != weight_2_) return false;
     const bool is_here = call.place == accumulated_;
-    const SSBasicNeedMask matrices = needs_ & MATRICES;
-    // For a matrix the mean may move between two-pass calls; after a single observation, if it was that observation.
-    const bool may_move = is_two_pass_ && call.centre() && (is_here ? matrices : matrices & call.results) &&
+    if (!is_here && call.results != needs_) return false;  // arrays that have moved must be asked for the same
+    // For a matrix the mean may move between two-pass calls on a task of its own; after a single observation, if it was
+    // that observation.
+    const bool may_move = is_two_pass_ && call.centre() && call.is_alone && needs_ & MATRICES &&
                           (!is_single_ || agree(call.mean(), call.centre()));
     bool tells = is_here, fits = true;
     call.for_telltales([&](Need result, const T* then) {
@@ -206,6 +207,8 @@ template <class T> class Continuation {
     accumulated_[0] = T(s.weight / scale);
     accumulated_[1] = T(s.weight_2 / scale / scale);
     LastCall<T>& call = memory()->calls[is_two_pass_];
+    const bool begins = weight_ == 0 && (call.weight == 0 || call.place == accumulated_);
+    call.is_alone &= begins || last_ == &call;
     call.method = method_;
     call.place = accumulated_;
     call.weight = accumulated_[0];

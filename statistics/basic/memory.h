@@ -11,6 +11,7 @@ template <class T> struct LastCall {
   T weight = 0, weight_2 = 0;     // and what they held in the end
   SSBasicNeedMask results = 0;    // what the call has written,
   SSBasicNeedMask telltales = 0;  // and by which of it the series is known again
+  bool is_alone = true;           // has the task served this series alone, from its beginning?
 
   T* central(int order) const { return arrays + (order - 2) * p; }  // the central sums of orders 2 and 3
   T* mean() const { return arrays + 2 * p; }                        // the first telltale

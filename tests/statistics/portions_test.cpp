@@ -253,7 +253,7 @@ TYPED_TEST(Portions, FollowAMeanThatMoves) {
 }
 
 // Each series has arrays of its own, and ACCUMULATED_WEIGHTS that move. What another has left in the task doesn't reach
-// it, even if that has the same observations.
+// it, even if that has the same observations, or their negatives.
 TYPED_TEST(Portions, OfSeveralSeriesMayTakeTurnsOnOneTask) {
   using T = TypeParam;
   const std::pair<u64, u64> requests[] = {{SS_EST_KURTOSIS, SS_EST_CENTRAL_SUM_2},
@@ -263,8 +263,10 @@ TYPED_TEST(Portions, OfSeveralSeriesMayTakeTurnsOnOneTask) {
   for (u64 method : methods) {
     for (const auto& [first, second] : requests) {
       SCOPED_TRACE(testing::Message() << "method " << method << ", estimates " << first << ", " << second);
-      Problem<T> a(2, 300, rows, false), b(2, 300, rows, false, 3), same(2, 300, rows, false);
-      const std::pair<Problem<T>*, u64> series[] = {{&a, first}, {&b, second}, {&same, second}};
+      Problem<T> a(2, 300, rows, false), b(2, 300, rows, false, 3), same(2, 300, rows, false),
+          mirrored(2, 300, rows, false);
+      for (T& value : mirrored.x) value = -value;
+      const std::pair<Problem<T>*, u64> series[] = {{&a, first}, {&b, second}, {&same, second}, {&mirrored, second}};
       for (auto [q, estimates] : series) q->give_means();
       SSArray memory;
       for (i64 start : {0, 100, 200}) {
@@ -279,6 +281,18 @@ TYPED_TEST(Portions, OfSeveralSeriesMayTakeTurnsOnOneTask) {
       for (auto [q, estimates] : series) expect_results(*q, estimates, error_of(method));
     }
   }
+}
+
+// Nor is a series known by its mean and weight alone where it goes on from lower central sums: here 8 and 2.
+TYPED_TEST(Portions, OfTwoSeriesMayHaveTheSameMean) {
+  Problem<TypeParam> a(1, 3, rows, false), b(1, 3, rows, false);
+  a.x = {0, 4, 5};
+  b.x = {1, 3, 5};
+  a.task.central_sum_2 = a.task.central_sum_3 = a.task.central_moment_2 = a.task.central_moment_3 = nullptr;
+  ASSERT_EQ(a.run_portion(0, 2, SS_EST_CENTRAL_SUM_4, SS_METHOD_ONE_PASS), SS_OK);
+  ASSERT_EQ(b.run_portion(0, 2, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_OK);
+  std::swap(a.task.saved_mean, b.task.saved_mean);
+  EXPECT_EQ(a.run_portion(2, 3, SS_EST_CENTRAL_SUM_4, SS_METHOD_ONE_PASS), SS_ERR_CENTRAL_SUM_2);
 }
 
 // Nor does it hide that the other has a constant, whose mean may be rounded.
