@@ -162,7 +162,7 @@ template <class T, class Total, class Part = Total> class Accumulation {
   i32 repeat_if_weights_are_extreme() {
     Total& total = totals_[0];
     if (!x_.weights || is_moderate_weight<T>(total.weight)) return SS_OK;
-    scale_ = scale_to_one(std::max(largest_size(x_.weights, x_.n), earlier_.weight()));
+    scale_ = scale_to_one(std::max(largest_size(x_.weights, x_.n), earlier_.weights().sum));
     if (scale_ == 1) return SS_OK;
     if (!scaled_weights_.emplace(x_.n * sizeof(T))) return SS_ERR_NO_MEMORY;
     T* const scaled = scaled_weights_->as<T>();
@@ -229,7 +229,7 @@ i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observati
   };
   if constexpr (sizeof(T) == 4) {
     // Long sums of floats are added up as doubles.
-    const double count = earlier.count() + double(share);
+    const double count = earlier.weights().count() + double(share);
     const bool is_long = share > longest || count >= double(longest_sum<T>) + 1;
     if (method & SS_METHOD_ONE_PASS) return is_long ? run_with(State<double>(), State<T>()) : run_with(State<T>());
     if (is_long && needs & MATRICES) return run_with(State<double>(), State<double, T>());

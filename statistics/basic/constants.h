@@ -51,12 +51,12 @@ template <class T> class Constants {
     const i64 next_variable = x.rows ? x.n : 1, next_observation = x.rows ? 1 : p_;
     const T *const start = x.x + first * next_observation, *const end = x.x + last * next_observation;
     const bool nothing_counts = has_no_weight(x, first);
-    auto value_of = [=](i64 i) {
+    for (i64 i = 0; i < p_; ++i) {
       const T value = so_far(i, start[i * next_variable]);
-      return nothing_counts || value == end[i * next_variable] ? value : none;
-    };
-    for (i64 i = 0; i < p_ && !any_; ++i) any_ = !std::isnan(value_of(i));
-    for (i64 i = 0; any_ && i < p_; ++i) values_[i] = value_of(i);
+      const bool stays = nothing_counts || value == end[i * next_variable];
+      values_[i] = stays ? value : none;
+      any_ |= stays;
+    }
   }
 
   // Most others show by their mean that they aren't constant. s is the state of all observations, the last n of which
