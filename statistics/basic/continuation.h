@@ -54,7 +54,10 @@ template <class T> class Continuation {
     return is_two_pass_ && needs_ & central_moment(order).either();
   }
   bool remembers(int order) const {
-    return is_one_pass_ && last_ && !last_->is_two_pass && order <= std::min(highest_central(last_->results), 3);
+    if (!is_one_pass_ || !last_ || last_->is_two_pass) return false;
+    // The fast method's sums are less exact. They serve only where that call was the series' own.
+    const bool serves = !last_->is_fast || last_->place == task_.accumulated_weights;
+    return serves && order <= std::min(highest_central(last_->results), 3);
   }
 
   // One form of a result must be held. If none is, the one that joined later is missing, or else the sum.
@@ -130,6 +133,10 @@ template <class T> class Continuation {
     const bool has_spread = s.central(2)[i] != 0 || s.central(3)[i] != 0 || s.central(4)[i] != 0 ||
                             (s.cross_product && s.cross_product[i * p_ + i] != 0);
     if (has_spread) return none;
+    // The fast method finds central results from raw ones, so these may join. By then r2 > m^2, but for rounding.
+    constexpr S rounding = 0x1p10 * std::numeric_limits<T>::epsilon();
+    const S m = s.mean()[i], r2 = s.raw(2)[i];
+    if (joined_ & CENTRAL_RESULTS && r2 - m * m > rounding * r2) return none;
     if (weights_.sum == 0) return next;
     if (is_two_pass_) return centre_ ? centre_[i] : next;
     return held_ & MEAN ? array_of<T>(task_, MEAN)[i] : T(s.mean()[i]);  // s may have SUM / W, which is rounded

@@ -31,6 +31,7 @@ template <class T> struct Series {
     const T* const place = task.accumulated_weights;
     const bool begins = weights.sum == 0 && (call.weights.sum == 0 || call.place == place);
     call.is_alone &= begins || last == &call;
+    call.is_fast = method & SS_METHOD_FAST;
     call.place = place;
     call.weights = accumulated_weights<T>(task);
     call.results = needs;

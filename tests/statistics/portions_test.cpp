@@ -115,6 +115,15 @@ TYPED_TEST(Portions, DontGoOnFromWhatJoinsLater) {
   }
 }
 
+// By the fast method a variance may join: its raw moments tell the spread, even if the next values equal the mean.
+TYPED_TEST(Portions, MayAskForAVarianceLater) {
+  Problem<TypeParam> q(1, 3, rows, false);
+  q.x = {1, 3, 2};
+  ASSERT_EQ(run_portions(q, {2}, SS_EST_MEAN | SS_EST_RAW_MOMENT_2, SS_METHOD_FAST), SS_OK);
+  ASSERT_EQ(q.run_portion(2, 3, SS_EST_CENTRAL_MOMENT_2, SS_METHOD_FAST), SS_OK);
+  EXPECT_NEAR(*q.array(&SSTask::central_moment_2), 1, 1e-5);
+}
+
 // A single observation has no variance, but the task remembers it.
 TYPED_TEST(Portions, AfterOneObservationMayAskForOtherResults) {
   using T = TypeParam;
