@@ -33,7 +33,7 @@ template <class T> struct LastCall {
   bool is_fast = false;
 
   const T* place = nullptr;       // where ACCUMULATED_WEIGHTS stood,
-  Weights<T> weights;             // and what they held in the end
+  Weights<T> weights = {};        // and what they held in the end
   SSBasicNeedMask results = 0;    // what the call has written
   SSBasicNeedMask telltales = 0;  // and by which of it the series is known
   bool is_alone = true;           // has the task served this series alone, from its beginning?

@@ -209,14 +209,14 @@ TEST(Threads, CallersDontWaitForEachOther) {
 // The thread checker asks this. Without it, it ends a forked child that starts threads.
 extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
 
-// The core library takes these, too.
+// The core library takes these, too. Inlined, they would have GCC warn that new and free don't match.
 static bool no_memory = false;
-void* operator new(std::size_t bytes) {
+[[gnu::noinline]] void* operator new(std::size_t bytes) {
   void* const block = no_memory ? nullptr : std::malloc(bytes);
   return block ? block : throw std::bad_alloc();
 }
-void operator delete(void* block) noexcept { std::free(block); }
-void operator delete(void* block, std::size_t) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
 
 // Also where it gets no threads, for a limit as in a container or for lack of memory.
 TEST(Threads, AForkedChildComputes) {
