@@ -55,7 +55,7 @@ template <class T> class Continuation {
   }
   bool remembers(int order) const {
     if (!is_one_pass_ || !last_ || last_->is_two_pass) return false;
-    // The fast method's sums are less exact. They serve only where that call was the series' own.
+    // The fast method's sums serve only where that call was the series' own.
     const bool serves = !last_->is_fast || last_->place == task_.accumulated_weights;
     return serves && order <= std::min(highest_central(last_->results), 3);
   }

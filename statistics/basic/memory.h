@@ -30,7 +30,7 @@ template <class T> struct LastCall {
   T* const arrays;
   const i64 p;
   const bool is_two_pass;
-  bool is_fast = false;
+  bool is_fast = false;  // then its central sums are less exact
 
   const T* place = nullptr;       // where ACCUMULATED_WEIGHTS stood,
   Weights<T> weights = {};        // and what they held in the end

@@ -51,7 +51,7 @@ template <class T> struct Series {
   // With the mean, the raw moments tell the central sums that no array holds. It may move where matrices are asked for
   // alone.
   SSBasicNeedMask choose_telltales() const {
-    if (method & SS_METHOD_FAST) return needs & MEAN;  // nothing else is remembered for it
+    if (method & SS_METHOD_FAST) return needs & MEAN;  // what else it leaves serves only arrays that stay in place
     if (is_two_pass && needs & MATRICES && highest_central(needs) == 1) return MEAN | main_matrix(needs);
     constexpr SSBasicNeedMask raw = RAW_MOMENT_2 | RAW_MOMENT_3,
                               central = CENTRAL_SUM_2 | CENTRAL_SUM_3 | CENTRAL_SUM_4;
