@@ -34,8 +34,8 @@ std::int32_t qor_zq_kernel_DeleteTask(SplineTaskHandle task);
 // Describes the spline: its ZQ_ORDER_, ZQ_TYPE_, ZQ_BC_ and ZQ_IC_ codes, the values that the conditions need, and room
 // for the coefficients, which mustn't overlap the task's other arrays. Each function has (nx - 1) * order of them, or
 // nx * order in a Subbotin quadratic. A null `coeff` keeps the task's. But give it again after a change of order, type,
-// nx or ny: else it stays laid out as before, and several functions write over each other's. ZQ_ERR_NULL_TASK, _ORDER,
-// _TYPE, _BC, _IC, _IC_TYPE, _NY, _NO_MEMORY.
+// nx or ny: else it stays laid out as before, and several functions write over each other's. An error can leave the
+// task half changed: describe the spline again. ZQ_ERR_NULL_TASK, _ORDER, _TYPE, _BC, _IC, _IC_TYPE, _NY, _NO_MEMORY.
 std::int32_t qor_zq_kernel_sEditPPSpline1D(SplineTask<float>* task, std::int64_t order, std::int64_t type,
                                            std::int64_t bc_type, const float* bc, std::int64_t ic_type, const float* ic,
                                            float* coeff, std::int64_t coeff_hint);
@@ -57,9 +57,10 @@ std::int32_t qor_zq_kernel_sEditIdxPtr(SplineTask<float>* task, std::int64_t att
 std::int32_t qor_zq_kernel_dEditIdxPtr(SplineTask<double>* task, std::int64_t attribute, std::int64_t index,
                                        double* pointer);
 
-// Sets an integer, from ZQ_ATTR_NX to ZQ_ATTR_FLAG. After a change of x or nx, set the x hint to ZQ_X_NON_UNIFORM to
-// have the table of the search built anew. ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NO_MEMORY; for a bad value _NX, _XHINT, _NY,
-// _YHINT, _ORDER, _TYPE, _IC_TYPE, _BC_TYPE, _COEFF_HINT or _FLAG_VALUE.
+// Sets an integer, from ZQ_ATTR_NX to ZQ_ATTR_FLAG. The types of steps and look-ups are set by EditPPSpline1D alone.
+// After a change of x or nx, set the x hint to ZQ_X_NON_UNIFORM to have the table of the search built anew.
+// ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NO_MEMORY; for a bad value _NX, _XHINT, _NY, _YHINT, _ORDER, _TYPE, _IC_TYPE,
+// _BC_TYPE, _COEFF_HINT or _FLAG_VALUE.
 std::int32_t qor_zq_kernel_iEditVal(SplineTaskHead* task, std::int64_t attribute, std::int64_t value);
 
 // These read what the three editors above set. An array that was never set is null, and an integer is a std::int32_t
@@ -83,13 +84,15 @@ ConstructionEntry<float> qor_zq_kernel_sZQQuadraticSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQQuadraticSpline1D;
 
 // The cubics take not-a-knot, free or periodic ends, or a pair of derivatives. Their breakpoints must differ: a single
-// one that is repeated can turn all coefficients into NaN.
+// one that is repeated can turn all coefficients into NaN. At a not-a-knot end, the first two kinds have the same third
+// derivative in the outermost two intervals; of the others, the outermost cubic, continued, meets the next value.
 //
 // This one has a continuous second derivative; nx >= 2, or 3 for not-a-knot.
 ConstructionEntry<float> qor_zq_kernel_sZQNaturalCubicSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQNaturalCubicSpline1D;
 
-// From the second derivatives in ic, the same for all functions; nx >= 3. At periodic ends it is bc[0].
+// From the second derivatives in ic, the same for all functions; nx >= 3. At periodic ends it is bc[0]. Where they
+// don't fit a function, its slope jumps.
 ConstructionEntry<float> qor_zq_kernel_sZQDefaultCubicSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQDefaultCubicSpline1D;
 

@@ -73,7 +73,7 @@ inline constexpr std::int64_t ZQ_X_NON_UNIFORM = 1;    // anyhow, as without hin
 inline constexpr std::int64_t ZQ_X_QUASI_UNIFORM = 2;  // nearly evenly
 inline constexpr std::int64_t ZQ_X_UNIFORM = 4;        // evenly: x holds only the two ends
 
-// y hints and coefficient hints: where function j has its element i, of n. Coefficients never lie in columns.
+// y hints and coefficient hints: where function j has its element i, of n. For coefficients, columns mean rows.
 inline constexpr std::int64_t ZQ_LAYOUT_ROWS = 0x10;      // at j * n + i, as without hint
 inline constexpr std::int64_t ZQ_LAYOUT_COLUMNS = 0x20;   // at i * ny + j
 inline constexpr std::int64_t ZQ_LAYOUT_SEPARATE = 0x80;  // at i in an array of its own, which EditIdxPtr sets
@@ -85,17 +85,17 @@ inline constexpr std::int64_t ZQ_ORDER_QUADRATIC = 3;
 inline constexpr std::int64_t ZQ_ORDER_CUBIC = 4;
 
 // Spline types. Which cubic is built depends on the construction that is called, not on the type.
-inline constexpr std::int64_t ZQ_TYPE_STANDARD = 0;  // of any order from 2 on
-inline constexpr std::int64_t ZQ_TYPE_SUBBOTIN = 1;  // a quadratic whose nx pieces meet at knots between breakpoints
-inline constexpr std::int64_t ZQ_TYPE_CUBIC = 2;  // a cubic that needs no value when periodic; 4, 5 and 9 mean the same
+inline constexpr std::int64_t ZQ_TYPE_STANDARD = 0;    // of any order from 2 on
+inline constexpr std::int64_t ZQ_TYPE_SUBBOTIN = 1;    // a quadratic whose nx pieces meet at knots between breakpoints
+inline constexpr std::int64_t ZQ_TYPE_CUBIC = 2;       // a standard cubic but for periodic ends; so are 4, 5 and 9
 inline constexpr std::int64_t ZQ_TYPE_HERMITE = 3;     // a cubic from given first derivatives
 inline constexpr std::int64_t ZQ_TYPE_LOOKUP = 6;      // of order 0: y[i] at x[i], and nothing between
 inline constexpr std::int64_t ZQ_TYPE_STEP_RIGHT = 7;  // of order 0, right-continuous: y[i] from x[i] on
 inline constexpr std::int64_t ZQ_TYPE_STEP_LEFT = 8;   // of order 0, left-continuous: y[i] up to x[i]
 
-// Boundary conditions. Derivatives come in pairs, the left end's in bc[0] and the right end's in bc[1]. For periodic
-// cubics of the standard and Hermite types bc mustn't be null, though only two constructions read it: the one from
-// second derivatives, and the one from first ones.
+// Boundary conditions, the same for all functions. Derivatives come in pairs, the left end's in bc[0] and the right
+// end's in bc[1]. Periodic cubics from given derivatives find that at the ends in bc[0]. The others read no bc, but
+// refuse a null one unless their type is ZQ_TYPE_CUBIC.
 inline constexpr std::int64_t ZQ_BC_NONE = 0;
 inline constexpr std::int64_t ZQ_BC_NOT_A_KNOT = 1;
 inline constexpr std::int64_t ZQ_BC_FREE_END = 2;  // the second derivative is 0 at both ends
@@ -156,7 +156,7 @@ struct SplineTaskHead {
   std::uint32_t int64_flag;  // non-zero: cells, derivative flags and queried integers have 64 bits, else 32
   unsigned char marker;      // 4
   std::uint32_t precision;   // 0: SplineTask<float>, 1: SplineTask<double>
-  std::uint32_t kind;        // 1; editors and queries leave a record of any other kind alone
+  std::uint32_t kind;        // 1; of the editors and queries, only EditPPSpline1D touches another kind
 
   bool wide() const { return int64_flag != 0; }
 };
@@ -206,7 +206,8 @@ template <class T>
 using ZqEvalCallback = std::int32_t(std::int64_t* n, std::int64_t* interval, const T* site, T* r, void* params,
                                     void* reserved);
 
-// The caller's own integrals from *a up to *b, into r[function]. *n is always 1.
+// The caller's own integrals from *a up to *b, into r[function]. *n is always 1. A limit that was cut off at the first
+// or the last breakpoint comes with cell 0 or nx.
 template <class T>
 using ZqIntegrCallback = std::int32_t(std::int64_t* n, const std::int64_t* a_cell, const T* a,
                                       const std::int64_t* b_cell, const T* b, T* r, void* params, void* reserved);
