@@ -27,8 +27,8 @@ extern "C" {
 
 // The chi-square distribution with nu degrees of freedom.
 double __kivdChi2CDF(double nu, double x);
-double __kivdChi2PDF(double nu, double x);
-double __kivdChi2ICDF(double nu, double p);  // the x at which the CDF is p; NaN unless 0 <= p <= 1 and nu > 0
+double __kivdChi2PDF(double nu, double x);   // 0 at x = 0, whatever nu
+double __kivdChi2ICDF(double nu, double p);  // where the CDF is p, to 7 decimals; NaN unless 0 <= p <= 1 and nu > 0
 
 // ln |gamma(x)|, and infinity at its poles. It reports no error.
 double __kivdLGamma(double x);
