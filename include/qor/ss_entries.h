@@ -186,9 +186,9 @@ SSComputeEntry _kivsSSQuantiles, _kivdSSQuantiles;
 SSComputeEntry _kivsSSSort, _kivdSSSort;
 
 // For each variable of the data, QUANTILES gets the value at which WEIGHTS, which it needs, reach the share
-// QUANTILE_ORDERS[0] of their sum: with 0.5, the weighted median. Under unequal weights it is mostly interpolated from
-// the value before: for 10 and 20 with weights of 1 and 3 it is 13.3. An observation of weight 0 doesn't count; a NaN
-// that has weight makes the result one. Reads neither `estimates` nor `method`.
+// QUANTILE_ORDERS[0] of their sum: with 0.5, the weighted median. Under unequal weights it mostly lies between that
+// value and the one before: for 10 and 20 with weights of 1 and 3 it is 13.3. An observation of weight 0 doesn't count;
+// a NaN that has weight makes the result one. Reads neither `estimates` nor `method`.
 SSComputeEntry _kivsSSWMedian, _kivdSSWMedian;
 
 // Approximate quantiles of data that come in portions, by Zhang and Wang's method, with the first call's
@@ -254,8 +254,8 @@ SSComputeEntry _kivsSSOutliersDetection, _kivdSSOutliersDetection;
 
 // ROBUST_MEAN and ROBUST_COVARIANCE of the data, by SS_METHOD_TBS. The matrix needs ROBUST_STORAGE. If
 // ROBUST_PARAM_COUNT is 4, ROBUST_PARAMS are:
-//   the breakdown point, which shapes the weights (by default, and at most, (n - p) / 2 n). Whatever it is, far
-//     outliers hardly move the mean, even if 40 % are, but 30 % crowded five deviations away can;
+//   the breakdown point, which shapes the weights (by default, and at most, (n - p) / 2 n). Whatever it is, 40 % of far
+//     outliers hardly move the mean, but 30 % in one cluster five deviations away can;
 //   the probability that a normal observation gets no weight (0.001);
 //   the change of the weights at which the iteration ends (0.001), and the most iterations (100).
 // Statuses: SS_ERR_OBSERVATION_COUNT for n <= 2 p; SS_ERR_TOO_FEW_INLIERS; SS_ERR_EIGEN_OGK, SS_ERR_COVARIANCE_RANK,

@@ -59,7 +59,7 @@ enum SSStatus : std::int32_t {
   SS_ERR_IMPUTATION_PARAMS = -4048,
   SS_ERR_IMPUTATION_PARAM_COUNT = -4049,
   SS_ERR_IMPUTATION_PARAM_COUNT_VALUE = -4050,
-  SS_ERR_IMPUTATION_COUNT = -4051,  // no imputation asked for, or no value missing; it may also be -4060
+  SS_ERR_IMPUTATION_COUNT = -4051,  // no imputation asked for, or no value missing
   SS_ERR_INITIAL_ESTIMATES_COUNT = -4052,
   SS_ERR_INITIAL_ESTIMATES = -4053,
   SS_ERR_SIMULATED_VALUES = -4054,
