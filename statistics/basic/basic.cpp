@@ -125,8 +125,9 @@ template <class T, class Total, class Part = Total> class Accumulation {
       add_cross_products(x_, i, next, centre, centre + x_.p, s.cross_product);
     }
     // C about the mean = C about the centre - W d d', with d = centre - mean
-    for (i64 i = 0; i < x_.p; ++i) centre[i] = T(centre[i] - s.mean()[i]);
-    add_product(s.cross_product, x_.p, T(-s.weight), centre);
+    T* const d = centre;
+    for (i64 i = 0; i < x_.p; ++i) d[i] = T(centre[i] - s.mean()[i]);
+    add_product(s.cross_product, x_.p, T(-s.weight), d);
   }
 
   void fold(i64 first, i64 end, Part& s) const {
@@ -228,7 +229,13 @@ i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observati
     return Accumulation<T, decltype(states)...>(task, needs, method, x, earlier, threads, orders, longest).run();
   };
   if constexpr (sizeof(T) == 4) {
-    // Long sums of floats are added up as doubles.
+    // Long series of floats are summed up as doubles. An unweighted first call on one thread takes them so:
+    //
+    //   one-pass          up to 512        State<float>
+    //                     more             State<double>, from parts that are each a State<float>
+    //   fast, two-pass    up to 256        State<float>; if only means are summed, up to 1024
+    //                     more             State<double, float>
+    //     with matrices   more than 8192   State<double>, from parts that are each a State<double, float>
     const double count = earlier.weights().count() + double(share);
     const bool is_long = share > longest || count >= double(longest_sum<T>) + 1;
     if (method & SS_METHOD_ONE_PASS) return is_long ? run_with(State<double>(), State<T>()) : run_with(State<T>());

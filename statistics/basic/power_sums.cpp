@@ -70,13 +70,12 @@ struct RawAndCentralSums {
   }
 };
 
-// Adds up the variables in R registers.
-template <class Sums, Weights weights, int R, template <class, int, bool> class Reader, class T, bool whole>
-void add_variables(const Observations<T>& x, i64 first, i64 end, Elements<T, whole> variables, State<T>& s) {
+// Adds up the variables that fill a reader's registers.
+template <class Sums, Weights weights, class Reader, class T>
+void add_variables(const Observations<T>& x, i64 first, i64 end, typename Reader::Variables variables, State<T>& s) {
   using V = Register<T>;
-  using ReaderT = Reader<T, R, whole>;
-  constexpr int K = ReaderT::K;
-  const ReaderT reader(x, variables);
+  constexpr int R = Reader::registers, K = Reader::K;
+  const Reader reader(x, variables);
   const auto arrays = Sums::arrays(s);
   V sums[R][Sums::count], mean[R];
   for (int m = 0; m < R; ++m) {
@@ -118,11 +117,11 @@ void add_by_blocks(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
     next = std::min(first + block, end);
     i64 i = 0;
     for (; i + R * lanes <= x.p; i += R * lanes) {
-      add_variables<Sums, weights, R, Reader>(x, first, next, Elements<T, true>{i, lanes}, s);
+      add_variables<Sums, weights, Reader<T, R, true>>(x, first, next, {i, lanes}, s);
     }
     for (; i < x.p; i += lanes) {
       const int live = int(std::min<i64>(lanes, x.p - i));
-      add_variables<Sums, weights, 1, Reader>(x, first, next, Elements<T, false>{i, live}, s);
+      add_variables<Sums, weights, Reader<T, 1, false>>(x, first, next, {i, live}, s);
     }
   }
 }
@@ -142,8 +141,8 @@ const float* find_part(const Observations<float>& x, i64 first, i64 end, State<f
   return sums;
 }
 
-// One long variable: as many of its parts as registers hold go through their lanes side by side, as if each were a
-// variable. Returns where the rest begins, which is shorter than a part.
+// One long variable: its parts go through the lanes side by side, as if each were a variable. For a variance, 20,000
+// floats are 78 parts of 256, of which two registers take 16 at a time, and a rest of 32. Returns where that begins.
 template <class Sums> i64 add_side_by_side(const float* x, i64 first, i64 end, State<double, float>& s) {
   constexpr i64 length = longest_sum_of_powers<float>(Sums::order), most = 2 * Lanes<float>::count;
   float values[State<float>::arrays * most];

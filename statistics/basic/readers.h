@@ -8,10 +8,11 @@
 
 // Reads the variables of M registers, K observations at a time. Idle lanes repeat the last variable.
 template <class T, int M, bool whole> struct RowReader {
-  static constexpr int lanes = Lanes<T>::count, K = lanes / 2;
+  using Variables = Elements<T, whole>;
+  static constexpr int registers = M, lanes = Lanes<T>::count, K = lanes / 2;
   const T* row[M][lanes];
 
-  RowReader(const Observations<T>& x, Elements<T, whole> first) {
+  RowReader(const Observations<T>& x, Variables first) {
     for (int i = 0; i < M * lanes; ++i) {
       row[i / lanes][i % lanes] = x.x + (first.i + (whole ? i : std::min(i, first.live - 1))) * x.n;
     }
@@ -40,12 +41,13 @@ template <class T, int M, bool whole> struct RowReader {
 };
 
 template <class T, int M, bool whole> struct ColumnReader {
-  static constexpr int K = 1;
+  using Variables = Elements<T, whole>;
+  static constexpr int registers = M, K = 1;
   const T* x;
   i64 p;
-  Elements<T, whole> first;
+  Variables first;
 
-  ColumnReader(const Observations<T>& x, Elements<T, whole> first) : x(x.x), p(x.p), first(first) {}
+  ColumnReader(const Observations<T>& x, Variables first) : x(x.x), p(x.p), first(first) {}
   Register<T> one(int m, i64 j) const { return first.next(m).load(x + j * p); }
   void read(int m, i64 j, Register<T> (&v)[1]) const { v[0] = one(m, j); }
 };

@@ -5,14 +5,18 @@
 #include "statistics/basic/state.h"
 #include "statistics/workspace.h"
 
+// Each state has its arrays in two blocks. There is a part only if M is narrower than T.
+//
+//   wide_, of T     raw_moments: 4 p   central_sums: 3 p   room: p
+//   narrow_, of M   part: 7 p          matrix_room         cross_product: p p
 template <class State> class States {
   using T = typename State::Value;
   using M = typename State::MatrixValue;
 
   State* states_;
-  T* vectors_;
-  M* others_;
-  const i64 vectors_each_, part_, matrix_room_, others_each_;  // in values
+  T* wide_;
+  M* narrow_;
+  const i64 wide_each_, part_length_, matrix_room_length_, narrow_each_;  // in values
   const Workspace workspace_;
 
   // Whole cache lines, so that threads write no common one.
@@ -21,18 +25,17 @@ template <class State> class States {
  public:
   // The cross-products of the first lie in `matrix`, if that isn't null.
   States(i64 p, i64 count, bool with_matrix, i64 matrix_room, M* matrix)
-      : vectors_each_(padded((State::arrays + 1) * p)),
-        part_(std::is_same_v<T, M> ? 0 : padded(State::arrays * p)),
-        matrix_room_(padded(matrix_room)),
-        others_each_(part_ + matrix_room_ + (with_matrix ? padded(p * p) : 0)),
-        workspace_(Array(states_, count), Array(vectors_, count * vectors_each_),
-                   Array(others_, count * others_each_)) {
+      : wide_each_(padded((State::arrays + 1) * p)),
+        part_length_(std::is_same_v<T, M> ? 0 : padded(State::arrays * p)),
+        matrix_room_length_(padded(matrix_room)),
+        narrow_each_(part_length_ + matrix_room_length_ + (with_matrix ? padded(p * p) : 0)),
+        workspace_(Array(states_, count), Array(wide_, count * wide_each_), Array(narrow_, count * narrow_each_)) {
     for (i64 i = 0; workspace_ && i < count; ++i) {
       State& s = *new (states_ + i) State{};
-      s.room = s.set_arrays(vectors_ + i * vectors_each_, p);
-      s.part = others_ + i * others_each_;
-      s.matrix_room = s.part + part_;
-      if (with_matrix) s.cross_product = i == 0 && matrix ? matrix : s.matrix_room + matrix_room_;
+      s.room = s.set_arrays(wide_ + i * wide_each_, p);
+      s.part = narrow_ + i * narrow_each_;
+      s.matrix_room = s.part + part_length_;
+      if (with_matrix) s.cross_product = i == 0 && matrix ? matrix : s.matrix_room + matrix_room_length_;
     }
   }
 

@@ -5,8 +5,11 @@
 #include "statistics/one_pass/one_pass.h"
 #include "statistics/registers.h"
 
-// How far a block's observations lie from the means before each. They lie register by register, once plain and once
-// times the factor that their products have.
+// How far a block's observations lie from the means before each, once plain and once times the factor that their
+// products have. The distances of doubles lie so:
+//
+//   variables     0 to 3   0 to 3   ...   0 to 3   4 to 7   4 to 7   ...
+//   observation   0        1        ...   63       0        1        ...
 template <class T> class Distances {
   static constexpr int lanes = Lanes<T>::count, rows = 4;  // of a tile, whose sums stay in registers
   T *plain_, *scaled_;
