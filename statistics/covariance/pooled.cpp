@@ -103,10 +103,11 @@ template <class T> struct SSPldCovThreadContext {
   // Finds a group's mean, and then the cross-products about it.
   template <class S, class M> void _vSSPldCovThreader(i64 group, State<S, M>& s) const {
     M *const centre = s.matrix_room, *const gathered = centre + x.p;
+    M* const constant_values = centre;  // in its place until the mean is known
     M* const room = gathered + block_length(x.p) * (x.p + 1);
     s.weight = s.weight_2 = 0;
     std::fill_n(s.mean(), x.p, S(0));
-    Constants<M> constants(centre, x.p);
+    Constants<M> constants(constant_values, x.p);
     bool is_first = true;
     for_blocks(group, gathered, [&](const Observations<M>& block) {
       fold_fast(block, 0, block.n, {1, 1}, s);

@@ -10,9 +10,9 @@ namespace {
 
 // The last digits of these constants are part of the results.
 constexpr double tolerance = 9.999999999999999e-16;
-constexpr double least_exponent = -709.7827129;  // -ln 2^1024
-constexpr double huge = 4503599627185248.0;      // about 2^52: where the fraction is rescaled, and a bound of quantiles
-constexpr double inverse_of_huge = 2.2204460491251566e-16;
+constexpr double least_exponent = -709.7827129;            // -ln 2^1024
+constexpr double scaling_threshold = 4503599627185248.0;   // about 2^52
+constexpr double scaling_factor = 2.2204460491251566e-16;  // about 2^-52
 constexpr double half_ln_2 = 0.34657359029999996;
 
 double ln(double x) {
@@ -66,9 +66,9 @@ double _vdSSQ(double a, double x) {
       change = std::abs((fraction - value) / value);
       fraction = value;
     }
-    if (std::abs(next.numerator) > huge) {
-      last = {last.numerator * inverse_of_huge, last.denominator * inverse_of_huge};
-      next = {next.numerator * inverse_of_huge, next.denominator * inverse_of_huge};
+    if (std::abs(next.numerator) > scaling_threshold) {
+      last = {last.numerator * scaling_factor, last.denominator * scaling_factor};
+      next = {next.numerator * scaling_factor, next.denominator * scaling_factor};
     }
     before = last;
     last = next;
@@ -82,8 +82,9 @@ class Quantile {
     double y, Q;
   };
   static constexpr int most_newton_steps = 10, most_bracket_steps = 400;
+  static constexpr double open_end = 4503599627185248.0;  // about 2^52: no step has found an upper end yet
   const double a_, q_;
-  Point low_{0, 1}, high_{huge, 0};
+  Point low_{0, 1}, high_{open_end, 0};
 
   // True when y has become the quantile.
   bool newton(double& y) {
@@ -163,7 +164,7 @@ class Quantile {
 
   double find(double y) {
     if (newton(y)) return y;
-    if (high_.y == huge) find_upper_end(y);
+    if (high_.y == open_end) find_upper_end(y);
     return bracket();
   }
 };
