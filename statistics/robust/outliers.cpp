@@ -1,6 +1,11 @@
 // BACON, the "blocked adaptive computationally efficient outlier nominators" of Billor, Hadi and Velleman. A basic
 // subset of the observations, taken to be free of outliers, grows until its size hardly changes. The results are the
 // weights of its members, and 0 for the others.
+//
+// Of 6 7 8 8 9 10 10 10 10 10 11 12 12 13 14 30, the five nearest to the median are all 10, so 9 and 11 join at once:
+//
+//   first search    9 to 11                         grows no further, and has no majority
+//   second search   8 to 12    7 to 13    6 to 14   grows no further: 30 is an outlier
 #include <algorithm>
 #include <bit>
 #include <cmath>
