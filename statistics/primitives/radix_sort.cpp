@@ -99,6 +99,20 @@ template <class T, class Key> void sort_few(T* data, int count, Key key) {
   for (int k = 0; k < count; ++k) data[lesser[k] + equal[lesser[k]]++] = values[k];
 }
 
+// The number of the lowest bit to sort by at first, `most` or less. Few keys agree in two whole digits, which begin at
+// the highest bit that isn't the same in all. With digits of 8 bits:
+//
+//   41b207 9c1505 41b203 30d201   the highest such bit is number 23, so the lowest to sort by is number 8
+//   30d201 41b207 41b203 9c1505   in order by 30d2, 41b2, 41b2 and 9c15
+//   30d201 41b203 41b207 9c1505   sort_runs has sorted the two that agree in these
+template <int width, int most, class T> int lowest_bit(const T* data, i32 count) {
+  constexpr int enough = most + 2 * width;
+  auto bits = [=](i32 k) { return std::bit_cast<Unsigned<T>>(data[k]); };
+  Unsigned<T> differences = 0;
+  for (i32 k = 1; k < count && differences >> (enough - 1) == 0; ++k) differences |= bits(k) ^ bits(0);
+  return std::clamp(int(std::bit_width(differences)) - 2 * width, 0, most);
+}
+
 template <class T, class Key> void sort_whole(T* data, T* buffer, i32 count, Key key);
 
 // Brings values in order that are so already by their keys' bits from `low` on.
@@ -113,16 +127,6 @@ template <class T, class Key> [[gnu::noinline]] void sort_runs(T* data, T* buffe
     sort_whole(first, buffer, i32(last - first), key);
     at = last - 1;
   }
-}
-
-// The number of the lowest bit to sort by at first, `most` or less. Few keys agree in two whole digits, which begin at
-// the highest bit that isn't the same in all.
-template <int width, int most, class T> int lowest_bit(const T* data, i32 count) {
-  constexpr int enough = most + 2 * width;
-  auto bits = [=](i32 k) { return std::bit_cast<Unsigned<T>>(data[k]); };
-  Unsigned<T> differences = 0;
-  for (i32 k = 1; k < count && differences >> (enough - 1) == 0; ++k) differences |= bits(k) ^ bits(0);
-  return std::clamp(int(std::bit_width(differences)) - 2 * width, 0, most);
 }
 
 // Sorts by up to three digits, and what agrees in these by the rest.
