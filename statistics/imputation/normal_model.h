@@ -26,7 +26,8 @@ template <class T> class NormalModel {
   const IncompleteData<T>& data_;
   const i64 p_ = data_.variable_count(), size_ = p_ + 1, elements_ = size_ * size_;
   const i64 block_ = std::clamp<i64>(block_values / p_, 1, std::min(data_.observation_count(), longest_sum<T>));
-  const bool is_long_ = data_.observation_count() > longest_sum<T>;
+  // So many observations have their products summed up as T, before these are added to sums of doubles.
+  const i64 part_ = data_.observation_count() > longest_sum<T> ? block_ : data_.observation_count();
 
   // Position 0 of these matrices stands for a constant 1, position i + 1 for variable i.
   SweptMatrix<T> parameters_{size_};  // the mean beside the covariance; swept, coefficients and residuals
@@ -34,7 +35,7 @@ template <class T> class NormalModel {
   SweptMatrix<double> products_{size_};  // sums over the completed observations
   SweptMatrix<double> observed_{size_};  // and over what is observed
   i64* positions_;
-  T *residual_, *coefficients_, *block_products_, *zeros_, *noise_;
+  T *residual_, *coefficients_, *part_products_, *zeros_, *noise_;
   const Workspace workspace_;
 
   // Lists the positions of a row's values. The rows of observations that miss variables 1 and 3 of four are
@@ -56,9 +57,9 @@ template <class T> class NormalModel {
         rows = std::min(pattern.count - done, longest_sum<T>);
         // sum over the rows of (known values) (known values)'
         by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)(
-            "U", "N", &known, &rows, &one, data_.row(pattern.first_row + done), &size_, &zero, block_products_, &known);
+            "U", "N", &known, &rows, &one, data_.row(pattern.first_row + done), &size_, &zero, part_products_, &known);
         for_lower_triangle(known,
-                           [=, this](i64 i, i64 j) { observed_(at[i], at[j]) += block_products_[i * known + j]; });
+                           [=, this](i64 i, i64 j) { observed_(at[i], at[j]) += part_products_[i * known + j]; });
       }
     }
   }
@@ -111,13 +112,21 @@ template <class T> class NormalModel {
                                                     block.row + block.known, &size_);
   }
 
-  // block_products = sum over the rows of (all values) (imputed values)', or that much more
+  // part_products = sum over the rows of (all values) (imputed values)', or that much more
   void multiply(Block block, bool goes_on) {
     const i64 missing = size_ - block.known;
     const T one = 1, old_share = goes_on;
     by_precision<T>(qor_blas_sgemm, qor_blas_dgemm)("N", "T", &size_, &missing, &block.rows, &one, block.row, &size_,
-                                                    block.row + block.known, &size_, &old_share, block_products_,
+                                                    block.row + block.known, &size_, &old_share, part_products_,
                                                     &size_);
+  }
+
+  // products += part_products
+  void add_products(const i64* at, i64 known) {
+    const i64* const gaps = at + known;
+    for (i64 i = 0; i < size_ - known; ++i) {
+      for (i64 k = 0; k <= known + i; ++k) products_(gaps[i], at[k]) += part_products_[i * size_ + k];
+    }
   }
 
   // Imputes a pattern's missing values: what is to be expected, and with a stream also noise about it.
@@ -138,18 +147,17 @@ template <class T> class NormalModel {
       });
     }
 
-    // The products of long data go to their sums block by block, those of others once.
-    for (i64 done = 0; done < pattern.count; done += block_) {
-      const Block block{data_.row(pattern.first_row + done), std::min(pattern.count - done, block_), known};
-      if (stream) {
-        if (const i32 status = draw_noise(stream, block)) return status;
+    for (i64 part = 0; part < pattern.count; part += part_) {
+      const i64 end = std::min(part + part_, pattern.count);
+      for (i64 first = part; first < end; first += block_) {
+        const Block block{data_.row(pattern.first_row + first), std::min(end - first, block_), known};
+        if (stream) {
+          if (const i32 status = draw_noise(stream, block)) return status;
+        }
+        predict(block, stream);
+        multiply(block, first > part);
       }
-      predict(block, stream);
-      multiply(block, done > 0 && !is_long_);
-      if (!is_long_ && done + block.rows < pattern.count) continue;
-      for (i64 i = 0; i < missing; ++i) {
-        for (i64 k = 0; k <= known + i; ++k) products_(gaps[i], at[k]) += block_products_[i * size_ + k];
-      }
+      add_products(at, known);
     }
     return SS_OK;
   }
@@ -178,7 +186,7 @@ template <class T> class NormalModel {
       : data_(data),
         workspace_(Array(parameters_.data, elements_), Array(previous_.data, elements_),
                    Array(products_.data, elements_), Array(observed_.data, elements_), Array(residual_, elements_),
-                   Array(coefficients_, elements_), Array(block_products_, elements_), Array(positions_, size_),
+                   Array(coefficients_, elements_), Array(part_products_, elements_), Array(positions_, size_),
                    Array(zeros_, p_), Array(noise_, block_ * p_)) {
     if (!workspace_) return;
     std::fill_n(zeros_, p_, 0);
