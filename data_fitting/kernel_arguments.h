@@ -9,7 +9,10 @@
 #define ZQ_NAME(type, name) name,
 #define ZQ_LAST_NAME(type, name) name
 
-// The body of a record: a member for each argument, which is zero unless it is given, and pass_to(kernel).
+// The body of a record. From A(i64, nx) Z(T, h) it makes
+//   i64 nx = {};
+//   T h = {};
+//   i32 pass_to(kernel) const { return kernel(nx, h); }
 #define ZQ_RECORD(LIST, ...)              \
   LIST(ZQ_MEMBER, ZQ_MEMBER, __VA_ARGS__) \
   template <class Kernel> i32 pass_to(Kernel* kernel) const { return kernel(ZQ_NAMES(LIST, __VA_ARGS__)); }

@@ -14,7 +14,7 @@ template <class T> struct Rows {
   T* operator[](i64 i) const { return r + (row ? row[i] : i) * nder; }
 };
 
-// The arguments of an evaluator.
+// The arguments of an evaluator. qor/zq_kernels.h lists and explains them.
 template <class T, class Cell> struct Block {
   ZQ_RECORD(ZQ_EVAL_ARGUMENTS, T, Cell)
 

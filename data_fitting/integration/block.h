@@ -5,7 +5,7 @@
 
 namespace integration {
 
-// The arguments of an integrator without callbacks, and of one with them.
+// The arguments of an integrator without callbacks, and of one with them. qor/zq_kernels.h lists and explains them.
 template <class T> struct Block { ZQ_RECORD(ZQ_INTEGRATOR_ARGUMENTS, T) };
 template <class T> struct CallbackBlock { ZQ_RECORD(ZQ_INTEGRATOR_CB_ARGUMENTS, T) };
 

@@ -1,4 +1,5 @@
-// What every search kernel works on: a block of sites, and where their cells go.
+// What every search kernel works on: a block of sites, and where their cells go. qor/zq_kernels.h lists and explains
+// the members.
 #pragma once
 #include "data_fitting/kernel_arguments.h"
 
