@@ -34,7 +34,8 @@ template <class T, class Cell> struct Block {
   }
 };
 
-// The coefficients that serve a site, and the site's distance from the breakpoint that they are written around.
+// The coefficients of the piece that serves a site, and the site's distance from the piece's origin: the breakpoint
+// that it is written around.
 template <class T> struct Piece {
   const T* c;
   T t;

@@ -1,6 +1,11 @@
 // The two forms of every evaluator. A plain one evaluates one function at a block of sites. A callback one takes a
 // group of sites that lie all left of, within or right of the breakpoints, and all functions: the group's callback
 // evaluates them, or the evaluator itself when there is none.
+//
+// The way of the site 2.5 to its value, on the cubic spline through t^3 at 0, 1, 2, 3 and 4:
+//   interpolation/blocks.h   finds it in cell 3, and calls the evaluator
+//   piece_finder()           takes piece 2, which is 8 + 12 t + 6 t^2 + t^3, and t = 2.5 - 2
+//   evaluate_polynomials()   stores 15.625
 #pragma once
 #include "data_fitting/evaluation/polynomials.h"
 #include "data_fitting/evaluation/steps.h"
@@ -13,15 +18,15 @@ inline constexpr i64 sites_on_stack = 2048, results_on_stack = 1024;
 template <class Kind> constexpr bool is_lookup = std::is_same_v<Kind, LookUp>;
 template <class Kind> constexpr bool is_step = std::is_same_v<Kind, StepLeft> || std::is_same_v<Kind, StepRight>;
 
-// A function that gives the piece of site i. The callback form has the number of each site's piece, and the breakpoint
-// that it is written around; the plain one has the site's cell.
+// A function that gives the piece of site i. The callback form gets the number of each site's piece, and its origin;
+// the plain one gets the site's cell.
 template <class Kind, bool callback_form, class T, class Cell>
 auto piece_finder(const Block<T, Cell>& b, i64 function) {
   const i64 order = Kind::order ? Kind::order : b.order;
   const T* const c = b.coeff[function];
   if constexpr (callback_form) {
-    return [c, order, piece = b.cell, site = b.site, x = b.x](i64 i) {
-      return Piece<T>{c + piece[i] * order, site[i] - x[i]};
+    return [c, order, piece = b.cell, site = b.site, origin = b.x](i64 i) {
+      return Piece<T>{c + piece[i] * order, site[i] - origin[i]};
     };
   } else {
     return [c, order, cell = b.cell, site = b.site, grid = b.grid(), knot = b.ic](i64 i) {

@@ -24,7 +24,10 @@ struct StepLeft {
 struct StepRight {
   // The breakpoint that serves a site in `cell`: as a rule the one where the cell begins. But a site on a breakpoint
   // can have the cell before it, from a caller's guess or from the uniform search, and from that search so can a site
-  // within rounding beyond it. Any other cell is taken at its word.
+  // within rounding beyond it. Any other cell is taken at its word. For the breakpoints 10, 11 and 13:
+  //   site         9   10.5   11   11   12   13   14
+  //   cell         0      1    2    1    1    2    3
+  //   breakpoint   0      0    1    1    0    2    2
   template <class T> static i64 breakpoint(const Grid<T>& grid, i64 cell, T site) {
     const T last = grid.last();
     if (cell <= 0 || cell >= grid.nx) return cell > 0 || site == last ? grid.nx - 1 : 0;
@@ -33,7 +36,7 @@ struct StepRight {
       return cell - 1;
     }
     if (site == last) return grid.nx - 1;
-    if (cell == grid.nx - 1) return cell - 1;  // before the last breakpoint, which the steps of the grid can miss
+    if (cell == grid.nx - 1) return cell - 1;  // whose computed end can lie before the last breakpoint
     const bool falls_short =
         site == cell_end || (grid.uniform && UniformRule<T>(grid.x[0], last, 1 / grid.h, grid.nx)(site) == cell);
     return falls_short ? cell : cell - 1;

@@ -133,7 +133,7 @@ template <class T, class Cell> class SiteBlocks {
     const Cell* const cell = cells + begin;
     T* const results = row ? r : r + begin * b_.nder;
     ZqEvalKernel<T, Cell>* const kernel = _Interpolate1DDispatchCB<T, Cell>[b_.kind];
-    // Look-ups take breakpoints and cells, all others the numbers of their pieces and where those are written around.
+    // Look-ups take the breakpoints and the sites' cells, all others the sites' pieces and their origins.
     if (b_.kind == ZQ_KIND_LOOKUP) {
       return evaluate(kernel, b_.grid.x, n, site, 0, cell, row, results, b_.callback(group));
     }

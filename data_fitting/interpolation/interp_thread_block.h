@@ -120,7 +120,13 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
   // How many results of a block wait to be brought into the caller's layout.
   i64 staged() const { return layout.native ? 0 : nder * ny * sites_per_block; }
 
-  // Gives the number of the piece for each site of a group, and the breakpoint that it is written around.
+  // Gives each site of a group its piece, and that piece's origin: the breakpoint of the same number. For the
+  // breakpoints 10, 11 and 13, and knots at 10.5 and 12:
+  //   site                     9   10.2   10.7   11.5   12.5   14
+  //   cell                     0      1      1      2      2    3
+  //   piece                    0      0      0      1      1    1
+  //   piece between knots      0      0      1      1      2    2
+  //   piece of step function   0      0      0      1      1    2
   template <class Cell>
   void find_pieces(SiteGroup group, i64 n, const T* site, const Cell* cell, Cell* piece, T* origin) const {
     const Grid<T> grid = this->grid;  // a copy, which the stores can't change
@@ -147,7 +153,7 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
           return std::clamp<i64>(cell - 1, 0, last);
         });
     }
-    // Right of a uniform grid they are counted back from its end.
+    // Right of a uniform grid, origins are counted back from its end.
     if (!grid.uniform || group != right_group) return;
     for (i64 i = 0; i < n; ++i) origin[i] = piece[i] == nx - 1 ? grid.last() : grid.last() - grid.h;
   }
