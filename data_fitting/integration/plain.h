@@ -20,7 +20,12 @@ template <class T> struct Span {
 
   // A span is worth taking if the pair covers it. Otherwise what the pair leaves out must be subtracted again. That
   // saves work if fewer pieces lie in only one of the two than in the pair; or than twice as many on a uniform grid,
-  // where it takes half the time to subtract them. And they may not be more than the span has.
+  // where it takes half the time to subtract them. And they may not be more than the span has. For the span 10 .. 19:
+  //   pieces of the limits      12, 18        8, 14   5, 14
+  //   not shared                     4            8      11
+  //   saved                          6            6       9
+  //   saved on a uniform grid       12           12      18
+  //   worth taking                 yes   if uniform      no
   bool is_worth_taking(Limit<T> from, Limit<T> to, bool uniform) const {
     const i64 not_shared = std::abs(from.piece - begin) + std::abs(to.piece - end);
     const i64 saved = (uniform ? 2 : 1) * (to.piece - from.piece);

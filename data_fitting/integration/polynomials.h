@@ -162,7 +162,8 @@ template <class T> class Cubics : public Polynomials<Cubics<T>, T, ZQ_ORDER_CUBI
 
   T first(i64 k, T from, Run run) const {
     // That is so if there are few breakpoints, or a span beside them.
-    const bool rounds_both = s_.spans_known ? !is_between(run) : grid_.nx < nx_for_fused_cubic_start;
+    constexpr i64 few_breakpoints = 32;
+    const bool rounds_both = s_.spans_known ? !is_between(run) : grid_.nx <= few_breakpoints;
     if (grid_.uniform || !rounds_both) return Base::first(k, from, run);
     const T s = from - grid_.x[k], t = grid_.width(k);
     return t * this->mean_to(k, t) - s * this->mean_to(k, s);

@@ -38,9 +38,10 @@ template <class T, Continuous side> class Steps : public Intervals<T> {
   enum class Order { in_sixteen_lanes, one_by_one, by_groups, by_groups_down };
 
   Order order(i64 count, Run run) const {
-    const bool in_columns = s_.y_hint == ZQ_LAYOUT_COLUMNS, is_long = count >= step_run_in_lanes;
+    constexpr i64 long_run = 18, few_breakpoints = 16;
+    const bool in_columns = s_.y_hint == ZQ_LAYOUT_COLUMNS, is_long = count >= long_run;
     if (is_between(run) && !in_columns && (is_long || s_.spans_known)) return Order::in_sixteen_lanes;
-    if (run == Run::between_descending && !is_long && grid_.nx >= nx_for_single_steps) return Order::one_by_one;
+    if (run == Run::between_descending && !is_long && grid_.nx > few_breakpoints) return Order::one_by_one;
     const bool subtracted = run == Run::left_of_pair || run == Run::right_of_pair;
     return subtracted && (grid_.uniform || in_columns) ? Order::by_groups_down : Order::by_groups;
   }

@@ -1,5 +1,5 @@
-// The orders in which integrals of pieces are added up. They are part of the results, and chosen in polynomials.h,
-// uniform_intervals.h, steps.h and any_order.h. F means floats, D doubles:
+// The orders in which integrals of pieces are added up. They are part of the results, as are the lengths from which a
+// run is long, and chosen in polynomials.h, uniform_intervals.h, steps.h and any_order.h. F means floats, D doubles:
 //
 //   kind                          grid          between two limits                         beside callbacks
 //   lines, cubics, D quadratics   non-uniform   add_long_run                               add_long_run
@@ -27,22 +27,6 @@
 #include "vector_math/lanes.h"
 
 namespace integration {
-
-// Where the order changes. No limit of accuracy lies at these sizes; they are fixed because last bits depend on them.
-inline constexpr i64 chunk_pieces = 64;  // longer runs on a non-uniform grid are summed in lanes, chunk by chunk
-
-// From so many whole pieces on, a run between two limits is summed in lanes.
-inline constexpr i64 never = INT64_MAX;
-template <class T, int order> inline constexpr i64 uniform_run_in_lanes = never;
-template <> inline constexpr i64 uniform_run_in_lanes<float, ZQ_ORDER_LINEAR> = 18;
-template <> inline constexpr i64 uniform_run_in_lanes<float, ZQ_ORDER_QUADRATIC> = 34;
-template <> inline constexpr i64 uniform_run_in_lanes<float, ZQ_ORDER_CUBIC> = 10;
-template <> inline constexpr i64 uniform_run_in_lanes<double, ZQ_ORDER_CUBIC> = 0;
-inline constexpr i64 step_run_in_lanes = 18;  // of doubles, on either grid
-
-// From so many breakpoints on, on a non-uniform grid:
-inline constexpr i64 nx_for_fused_cubic_start = 33;  // the first piece of a cubic has one of its products fused
-inline constexpr i64 nx_for_single_steps = 17;  // a short run of double steps between descending limits has no groups
 
 using F4 = __m128;
 template <class T> using Four = std::conditional_t<is_double<T>, D4, F4>;
@@ -94,8 +78,9 @@ template <class V, class T, class Add> T add_in_lanes(T sum, i64 begin, i64 end,
 
 // The same chunk by chunk, if there is more than one.
 template <class V, class T, class Add> T add_long_run(T sum, i64 begin, i64 end, const Add& add) {
-  if (end - begin <= chunk_pieces) return add_up(sum, begin, end, add);
-  for (i64 k = begin; k < end; k += chunk_pieces) sum = add_in_lanes<V>(sum, k, std::min(k + chunk_pieces, end), add);
+  constexpr i64 chunk = 64;
+  if (end - begin <= chunk) return add_up(sum, begin, end, add);
+  for (i64 k = begin; k < end; k += chunk) sum = add_in_lanes<V>(sum, k, std::min(k + chunk, end), add);
   return sum;
 }
 

@@ -5,13 +5,13 @@
 
 namespace integration {
 
-// With N coefficients, an interval's integral is c0 h + c1 h^2 / 2 + ... + c[N - 1] h^N / N.
+// With N coefficients, an interval's integral is c0 w0 + c1 w1 + ..., where w0 = h, w1 = h^2 / 2, w2 = h^3 / 3 and
+// w3 = h^4 / 4.
 template <class T, int N> class UniformIntervals {
   static constexpr bool is_quadratic = N == ZQ_ORDER_QUADRATIC, is_cubic = N == ZQ_ORDER_CUBIC;
 
-  // The weights stand again and again, so that a vector of them can meet any vector of a group's coefficients.
   static constexpr int weight_count = 12;
-  T weight_[weight_count];
+  T weight_[weight_count];  // again and again, as group() wants them
 
   // Adds interval k, or one for each lane of V.
   template <class V> V add(V sum, const T* c, i64 k) const {
@@ -29,7 +29,10 @@ template <class T, int N> class UniformIntervals {
     return sum;
   }
 
-  // A group is as many intervals as have two vectors of coefficients, or three if they are quadratics.
+  // A group is as many intervals as have two vectors of coefficients, or three if they are quadratics. These and their
+  // weights are then
+  //   c0 c1 c2 c0   c1 c2 c0 c1   c2 c0 c1 c2
+  //   w0 w1 w2 w0   w1 w2 w0 w1   w2 w0 w1 w2
   using V = std::conditional_t<is_quadratic, Four<T>, Register<T>>;
   static constexpr i64 size = lane_count<V, T>, group_size = (is_quadratic ? 3 : 2) * size / N;
   T group(const T* c) const {
@@ -42,6 +45,10 @@ template <class T, int N> class UniformIntervals {
     }
   }
 
+  // From how many intervals on a run between two limits is long, and added in lanes: lines, quadratics and cubics.
+  static constexpr i64 never = INT64_MAX, float_runs[] = {18, 34, 10}, double_runs[] = {never, never, 0};
+  static constexpr i64 long_run = (is_double<T> ? double_runs : float_runs)[N - ZQ_ORDER_LINEAR];
+
  public:
   explicit UniformIntervals(T h) {
     const T h2 = h * h, weight[] = {h, h2 * T(0.5), h2 * h * third<T>, h2 * h2 * T(0.25)};
@@ -50,7 +57,6 @@ template <class T, int N> class UniformIntervals {
 
   // Adds intervals begin .. end - 1 of a function with coefficients c.
   T add_run(T sum, const T* c, i64 begin, i64 end, Run run, bool spans_known) const {
-    constexpr i64 long_run = uniform_run_in_lanes<T, N>;
     const bool in_lanes = long_run != never && (spans_known || end - begin >= long_run);
     if (!is_between(run) || !in_lanes) {
       return add_groups(

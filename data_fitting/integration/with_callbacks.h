@@ -49,7 +49,11 @@ template <class T, PiecesOf<T> Pieces> class PartByPart {
     return pieces_.accumulate_last(pieces_.accumulate_whole(sum, from.piece + 1, to.piece), to.piece, to.at);
   }
 
-  // Adds the left, the right and the inner part of a pair whose limits ascend.
+  // Adds the left, the right and the inner part of a pair whose limits ascend. With the breakpoints 0, 1, 2 and 3, the
+  // parts of a pair from -1 to 5 are
+  //   left    from -1 in cell 0 to 0 in cell 0
+  //   right   from  3 in cell 4 to 5 in cell 4
+  //   inner   from  0 in cell 0 to 3 in cell 4
   bool add_pair(T* row, T from, i64 from_cell, T to, i64 to_cell) {
     const i64 nx = b_.nx;
     if (from_cell <= 0) {
@@ -69,17 +73,18 @@ template <class T, PiecesOf<T> Pieces> class PartByPart {
 
     // The inner part has the limits cut off at the breakpoints. All but the last one are computed on a uniform grid,
     // for the callback and for the spline with a rounding of their own.
-    Limit<T> lower = {from, pieces_.inner_piece(pieces_.piece(from_cell, from))};
-    Limit<T> upper = {to, pieces_.inner_piece(pieces_.piece(to_cell, to))};
-    const i64 start = pieces_.start(lower.piece), end = pieces_.end(upper.piece);
-    const bool ends_last = end == nx - 1;
+    Limit<T> inner_from = {from, pieces_.inner_piece(pieces_.piece(from_cell, from))};
+    Limit<T> inner_to = {to, pieces_.inner_piece(pieces_.piece(to_cell, to))};
+    const i64 below = pieces_.start(inner_from.piece), above = pieces_.end(inner_to.piece);
+    const bool ends_last = above == nx - 1;
     const Part<T> part = {b_.i_cb,   b_.i_params,
-                          from_cell, std::max(from, pieces_.callback_limit(start)),
-                          to_cell,   std::min(to, ends_last ? last_ : pieces_.callback_limit(end))};
-    lower.at = std::max(from, pieces_.breakpoint(start));
-    upper.at = std::min(to, ends_last ? last_ : pieces_.breakpoint(end));
+                          from_cell, std::max(from, pieces_.callback_limit(below)),
+                          to_cell,   std::min(to, ends_last ? last_ : pieces_.callback_limit(above))};
+    inner_from.at = std::max(from, pieces_.breakpoint(below));
+    inner_to.at = std::min(to, ends_last ? last_ : pieces_.breakpoint(above));
     return add_part(row, part, [&](T sum) {
-      return Pieces::sums_inner_part_apart ? sum + add_inner(0, lower, upper) : add_inner(sum, lower, upper);
+      return Pieces::sums_inner_part_apart ? sum + add_inner(0, inner_from, inner_to)
+                                           : add_inner(sum, inner_from, inner_to);
     });
   }
 
