@@ -108,6 +108,12 @@ class SignalsBlocked {
 // To wake threads and to wait for them takes longer than many a loop. So the caller starts alone. One of the pool's
 // threads, the lookout, naps as long as loops keep coming, and lets the others in when it finds one that has lasted.
 // Without loops all threads sleep.
+//
+// A loop that comes while they sleep and lasts 400 us, with typical times:
+//     0 us   the caller wakes the lookout, and starts
+//    35 us   the lookout is awake, and naps
+//   100 us   it finds the loop still running, wakes the others, and takes part
+//   130 us   the others take part
 class Pool {
  public:
   static constexpr i64 most_threads = 64;
@@ -140,7 +146,7 @@ class Pool {
   using Clock = std::chrono::steady_clock;
   using Lock = std::unique_lock<std::mutex>;
 
-  // How long a loop runs on the caller's thread alone: about what it costs to bring in the others.
+  // How long a loop at least runs on the caller's thread alone: about what it costs to bring in the others.
   static constexpr std::chrono::microseconds head_start{30};
 
   // Starts threads until there are `wanted` of them, or until the system gives no more.
