@@ -3,7 +3,7 @@
 //
 //   static Compare exp("dExp", {-700, 700}, {{"sleef", map<Sleef_expd4_u10avx2>}, {"glibc", map<_ZGVdN4v_exp>}});
 //
-// It prints nanoseconds an element for each accuracy and, for each peer, our time over its.
+// It prints nanoseconds an element for each accuracy and, for each peer, its time over ours.
 #pragma once
 #include <benchmark/benchmark.h>
 #include <dlfcn.h>
@@ -133,7 +133,8 @@ template <class T, class R = T> class Compare {
         theirs[p] += seconds([&](const T* a, const T* b, R* r) { peers_[p].run(count, a, b, r); });
     }
     state.counters["ns"] = own / double(state.iterations()) / count * 1e9;
-    for (std::size_t p = 0; p < peers_.size(); ++p) state.counters[std::string("/") + peers_[p].name] = own / theirs[p];
+    for (std::size_t p = 0; p < peers_.size(); ++p)
+      state.counters[std::string(peers_[p].name) + "/ours"] = theirs[p] / own;
   }
 
   std::vector<T> a_, b_;
