@@ -133,8 +133,9 @@ template <class T, class R = T> class Compare {
         theirs[p] += seconds([&](const T* a, const T* b, R* r) { peers_[p].run(count, a, b, r); });
     }
     state.counters["ns"] = own / double(state.iterations()) / count * 1e9;
-    for (std::size_t p = 0; p < peers_.size(); ++p)
+    for (std::size_t p = 0; p < peers_.size(); ++p) {
       state.counters[std::string(peers_[p].name) + "/ours"] = theirs[p] / own;
+    }
   }
 
   std::vector<T> a_, b_;

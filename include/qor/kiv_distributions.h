@@ -5,7 +5,8 @@
 // distribution that lists no methods has one, KIV_METHOD_DEFAULT. The parameters must lie in the ranges given here:
 // only what is listed under "Statuses" is checked. Besides, every entry returns
 //  - KIV_OK, or the status of a generator that failed: KIV_ERR_QRNG_EXHAUSTED, KIV_ERR_REFILL_COUNT,
-//    KIV_ERR_REFILL_EMPTY, KIV_ERR_ABSTRACT_TYPE, KIV_ERR_NO_RDRAND, KIV_ERR_RDRAND_RETRIES, KIV_ERR_NO_AES;
+//    KIV_ERR_REFILL_EMPTY, KIV_ERR_ABSTRACT_TYPE, KIV_ERR_NULL_POINTER, KIV_ERR_NO_RDRAND, KIV_ERR_RDRAND_RETRIES,
+//    KIV_ERR_NO_AES;
 //  - KIV_ERR_NO_MEMORY, if it keeps something with the stream and there is no room;
 //  - KIV_ERR_BAD_ARGUMENT, if it rejects candidates and 2^20 of them fail in a row.
 // After an error r holds nothing of use. The same calls on the same stream give the same numbers; from one make of
@@ -120,7 +121,8 @@ int _kivdRngBeta(int method, StreamState* stream, int n, double* r, double p, do
 // The integers from a to b - 1, each with the same chance.
 int _kiviRngUniform(int method, StreamState* stream, int n, std::int32_t* r, std::int32_t a, std::int32_t b);
 
-// The generator's raw words, each of its `word_bytes` bytes (BrngProperties): r needs room for n of these.
+// The generator's raw words, each of its `word_bytes` bytes (BrngProperties): r needs room for n of these. With
+// MCG59 and MCG31M1, all other numbers repeat what the words have shown: give words a stream of their own.
 int _kiviRngUniformBits(int method, StreamState* stream, int n, std::uint32_t* r);
 
 // Words whose bits are all random. Statuses: KIV_ERR_NO_UNIFORM_BITS for a generator that BrngId doesn't mark "bits".

@@ -5,6 +5,7 @@
 #include <immintrin.h>
 
 #include <array>
+#include <cstddef>
 
 #include "qor/kiv_types.h"
 
@@ -167,6 +168,10 @@ KIV_MCG_KERNELS(KIV_DECLARE, mcg59)
 extern const VectorEngineProperty qor_kiv_sub_kernel_vrng_simd256_engine_property[2];  // by kind
 
 // ---- Chunks
+
+// The core library's memory: link with -lqor_core. Null if there is none.
+void* qor_serv_allocate(std::size_t bytes, std::size_t alignment);
+void qor_serv_deallocate(void* block);
 
 // Adds `size` bytes from qor_serv_allocate, which then belong to the stream or, with a key, to the table's row of that
 // key. If that row exists, its data serve, and `data` stays the caller's. So it does after KIV_ERR_NO_MEMORY.

@@ -20,8 +20,15 @@ extern "C" {
 int __kivNewStreamEx(StreamState** stream, std::uint32_t id, int n, const std::uint32_t* params);
 
 // Create a stream of the caller's own numbers: raw words, or doubles or floats that are uniform from a to b. It reads
-// them from the circular buffer of n values, which `callback` fills whenever it is empty, as it is at first. It serves
-// only requests for its own type. Statuses: KIV_ERR_BAD_ARGUMENT for n = 0, a null buffer or callback, or a >= b.
+// them from the circular buffer of n values, which `callback` fills whenever it is empty, as it is at first. Statuses:
+// KIV_ERR_BAD_ARGUMENT for n = 0, a null buffer or callback, or a >= b.
+//
+// It serves only requests for its own type:
+//    words    UniformBits
+//    doubles  the distributions of doubles, and Uniform of integers; for means below 27, and some beyond, Binomial,
+//             Hypergeometric, Negbinomial and PoissonPtpe
+//    floats   the distributions of floats, Bernoulli, Geometric, PoissonNormal and PoissonV; and those four beyond
+// Multinomial mostly takes both, as does Negbinomial for some large means: then no such stream serves.
 int __kiviNewAbstractStream(StreamState** stream, int n, std::uint32_t* buffer,
                             AbstractStreamCallback<std::uint32_t>* callback);
 int __kivdNewAbstractStream(StreamState** stream, int n, double* buffer, double a, double b,

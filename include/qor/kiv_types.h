@@ -8,7 +8,7 @@ enum KivStatus : int {
   KIV_ERR_BAD_METHOD = -2,  // no such method
   KIV_ERR_BAD_ARGUMENT = -3,
   KIV_ERR_NO_MEMORY = -4,
-  KIV_ERR_NULL_POINTER = -5,
+  KIV_ERR_NULL_POINTER = -5,     // a generator lacks a routine, or a loaded abstract stream its buffer
   KIV_ERR_INVALID_BRNG = -1000,  // no generator has that id
   KIV_ERR_NO_LEAPFROG = -1002,   // the generator doesn't offer it; likewise the next two
   KIV_ERR_NO_SKIPAHEAD = -1003,
@@ -17,7 +17,7 @@ enum KivStatus : int {
   KIV_ERR_BAD_WORD_BYTES = -1009,
   KIV_ERR_BAD_SEED_WORDS = -1010,
   KIV_ERR_BAD_WORD_BITS = -1011,
-  KIV_ERR_QRNG_EXHAUSTED = -1012,  // the current point's number + n is 2^32 or more
+  KIV_ERR_QRNG_EXHAUSTED = -1012,  // the current point's number + n is 2^32 or more, or negative
   KIV_ERR_BAD_NSTREAMS = -1013,
   KIV_ERR_NO_UNIFORM_BITS = -1014,
   KIV_ERR_FILE_CLOSE = -1100,
@@ -107,17 +107,17 @@ enum InitMethod {
 };
 
 // A generator's routines, which return a KivStatus. The last three write its next n values: floats or doubles from a to
-// b, or raw words. The built-in ones do nothing for n <= 0. A caller's own must return: no exception and no longjmp may
-// leave them.
+// b, or raw words. The built-in ones write nothing for n <= 0. A caller's own must return: no exception and no longjmp
+// may leave them.
 using InitStreamFn = int(int method, StreamState* stream, int n, const std::uint32_t* params);
 using sBRngFn = int(StreamState* stream, int n, float* r, float a, float b);
 using dBRngFn = int(StreamState* stream, int n, double* r, double a, double b);
 using iBRngFn = int(StreamState* stream, int n, std::uint32_t* r);
 
-// A generator family, one row of the registry.
+// A generator family, one row of the registry. The library uses its size and its routines, and only hands on the rest.
 struct BrngProperties {
   std::int32_t state_bytes;    // the whole stream block, its head included
-  std::int32_t seed_words;     // that it can use, at least 1
+  std::int32_t seed_words;     // at least 1; what the built-in ones take, BrngId tells
   std::int32_t zero_possible;  // 1 if a raw word can be 0
   std::int32_t word_bytes;     // of a raw word: 4, 8 or 16
   std::int32_t word_bits;      // that count in a raw word, at least 1

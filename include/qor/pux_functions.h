@@ -252,7 +252,7 @@ PUX_COPY(UnpackV, Unpack, const std::int32_t*, const void*)   // y[index[i]] = a
 PUX_COPY(UnpackM, Unpack, const std::int32_t*, const void*)   // y[i] = a[k++] for each mask[i] that isn't 0
 // clang-format on
 
-// tanh x, only for the elements that the Tanh kernels leave aside: NaNs, and magnitudes so large that it is 1 or -1.
+// tanh x, only for NaNs, infinities and magnitudes from 2^1023 on. For all others take Tanh.
 float qor_pux_kernel_stanh_callout(float x);
 double qor_pux_kernel_dtanh_callout(double x);
 }

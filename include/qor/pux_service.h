@@ -39,7 +39,8 @@ PuxErrorCallBack _puxSetErrorCallBack(PuxErrorCallBack callback);
 PuxErrorCallBack _puxGetErrorCallBack();
 PuxErrorCallBack _puxClearErrorCallBack();
 
-// Report element `index` of a call, for dense and for strided arrays. They may change the element's results.
+// Report element `index` of a call, for dense and for strided arrays. They may change the element's results. A
+// function of one argument or one result passes it twice: no pointer may be null.
 #define PUX_REPORTERS(p, T)                                                                                            \
   void qor_pux_kernel_##p##Error(std::int32_t code, std::int32_t index, const T* a1, const T* a2, T* r1, T* r2,        \
                                  const char* name);                                                                    \
