@@ -213,6 +213,37 @@ TYPED_TEST(Task, HandsItsPointersBack) {
   }
   EXPECT_EQ(this->edit(this->task, 6, this->coeff.data()), ZQ_ERR_ATTRIBUTE);
   EXPECT_EQ(this->query(this->task, ZQ_ATTR_X, nullptr), ZQ_ERR_NULL_OUTPUT);
+  EXPECT_EQ(this->query_index(this->task, ZQ_ATTR_Y, 0, nullptr), ZQ_ERR_NULL_OUTPUT);
+  EXPECT_EQ(qor_zq_kernel_iQueryVal(this->task, ZQ_ATTR_NX, nullptr), ZQ_ERR_NULL_OUTPUT);
+}
+
+TYPED_TEST(Task, TellsAndChangesOnlyTheFunctionsThatItHas) {
+  this->open(ZQ_LAYOUT_COLUMNS);
+  struct {
+    i64 attribute, function;
+    i32 status;
+  } cases[] = {{ZQ_ATTR_COEFF, -1, ZQ_ERR_INDEX},
+               {ZQ_ATTR_COEFF, 3, ZQ_ERR_INDEX},
+               {ZQ_ATTR_X, 0, ZQ_ERR_ATTRIBUTE},
+               {ZQ_ATTR_Y, 0, ZQ_ERR_YHINT}};
+  for (const auto& [attribute, function, status] : cases) {
+    TypeParam* out = nullptr;
+    EXPECT_EQ(this->edit_index(this->task, attribute, function, this->y.data()), status);
+    EXPECT_EQ(this->query_index(this->task, attribute, function, &out), status);
+  }
+}
+
+TYPED_TEST(Task, MustExistToBeEditedOrQueried) {
+  SplineTask<TypeParam>* const none = nullptr;
+  TypeParam* v = this->y.data();
+  i64 value = 0;
+  EXPECT_EQ(this->edit(none, ZQ_ATTR_X, v), ZQ_ERR_NULL_TASK);
+  EXPECT_EQ(this->edit_index(none, ZQ_ATTR_Y, 0, v), ZQ_ERR_NULL_TASK);
+  EXPECT_EQ(this->edit_spline(none, 4, 0, 0, nullptr, 0, nullptr, v, 0), ZQ_ERR_NULL_TASK);
+  EXPECT_EQ(qor_zq_kernel_iEditVal(none, ZQ_ATTR_NX, 2), ZQ_ERR_NULL_TASK);
+  EXPECT_EQ(this->query(none, ZQ_ATTR_X, &v), ZQ_ERR_NULL_TASK);
+  EXPECT_EQ(this->query_index(none, ZQ_ATTR_Y, 0, &v), ZQ_ERR_NULL_TASK);
+  EXPECT_EQ(qor_zq_kernel_iQueryVal(none, ZQ_ATTR_NX, &value), ZQ_ERR_NULL_TASK);
 }
 
 // The table that hybrid searches read.
@@ -265,28 +296,33 @@ TYPED_TEST(Task, IsSearchedRightAfterEdits) {
 // A construction finds out that the caller has written new breakpoints over the old ones.
 TYPED_TEST(Task, IsSearchedRightOnceConstructedOnMovedBreakpoints) {
   using T = TypeParam;
-  constexpr i64 nx = 1000;
   const struct {
     const char* name;
-    T (*move)(i64 i);  // breakpoint i, which was at i
-  } moves[] = {{"stretched", [](i64 i) { return T(2 * i); }},
-               {"shrunk", [](i64 i) { return T(i) / 8; }},
-               {"the first point moved", [](i64 i) { return T(i ? i : -50); }},
-               {"some points moved down", [](i64 i) { return i / 100 == 5 ? 500 + T(i - 500) / 128 : T(i); }},
-               {"some points moved up", [](i64 i) { return i / 100 == 5 ? 600 - T(600 - i) / 128 : T(i); }}};
-  std::vector<T> x(nx), y(nx), c(4 * nx), given(nx);
-  for (const auto& construct : this->constructions) {
-    for (const auto& [name, move] : moves) {
-      SCOPED_TRACE(testing::Message() << construct.name << ", " << name);
-      std::iota(x.begin(), x.end(), T(0));
-      ASSERT_EQ(this->create(&this->task, nx, x.data(), 0, 1, y.data(), 0, 0), ZQ_OK);
-      ASSERT_EQ(this->edit_spline(this->task, construct.order, 0, construct.bc_type, given.data(), ZQ_IC_1ST,
-                                  given.data(), c.data(), 0),
-                ZQ_OK);
-      for (i64 i = 0; i < nx; ++i) x[i] = move(i);
-      ASSERT_EQ(construct.entry(this->task, 0, ZQ_METHOD_DEFAULT, core_services()), ZQ_OK);
-      expect_right_cells(this->task, x);
-      qor_zq_kernel_DeleteTask(&this->task);
+    T (*move)(T i, T begin, T end);  // breakpoint i, which was at i; `some` lie between begin and end
+  } moves[] = {
+      {"all stretched", [](T i, T, T) { return 2 * i; }},
+      {"all shrunk", [](T i, T, T) { return i / 8; }},
+      {"the first moved", [](T i, T, T) { return i ? i : -50; }},
+      {"some moved down", [](T i, T begin, T end) { return begin < i && i < end ? begin + (i - begin) / 128 : i; }},
+      {"some moved up", [](T i, T begin, T end) { return begin < i && i < end ? end - (end - i) / 128 : i; }}};
+  for (const auto& [nx, x_hint] : {std::pair{34, ZQ_NO_HINT}, {64, ZQ_X_NON_UNIFORM}, {1000, ZQ_NO_HINT}}) {
+    std::vector<T> x(nx), y(nx), c(4 * nx), given(nx);
+    for (const auto& construct : this->constructions) {
+      for (const auto& [name, move] : moves) {
+        for (i64 begin = 0; begin < nx; begin += nx / 20) {
+          SCOPED_TRACE(testing::Message()
+                       << construct.name << ", " << nx << " breakpoints, " << name << " from " << begin);
+          std::iota(x.begin(), x.end(), T(0));
+          ASSERT_EQ(this->create(&this->task, nx, x.data(), x_hint, 1, y.data(), 0, 0), ZQ_OK);
+          ASSERT_EQ(this->edit_spline(this->task, construct.order, 0, construct.bc_type, given.data(), ZQ_IC_1ST,
+                                      given.data(), c.data(), 0),
+                    ZQ_OK);
+          for (i64 i = 0; i < nx; ++i) x[i] = move(T(i), T(begin), T(begin + nx / 10));
+          ASSERT_EQ(construct.entry(this->task, 0, ZQ_METHOD_DEFAULT, core_services()), ZQ_OK);
+          expect_right_cells(this->task, x);
+          qor_zq_kernel_DeleteTask(&this->task);
+        }
+      }
     }
   }
 }
