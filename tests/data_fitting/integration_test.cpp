@@ -90,7 +90,8 @@ template <class T> class Spline : public PatternlessSpline<T> {
       const long double begin = k == 0 ? from : std::max<long double>(from, ends_[k - 1]);
       const long double end = k == ends_.size() ? to : std::min<long double>(to, ends_[k]);
       if (begin > end) continue;
-      const T* const c = order ? task->coeff[function] + k * order : task->y[function] + k;
+      const T* const y = task->y_hint == ZQ_LAYOUT_COLUMNS ? task->y[0] + k * ny + function : task->y[function] + k;
+      const T* const c = order ? task->coeff[function] + k * order : y;
       sum.shift += std::abs(c[0]) * (std::abs(begin) + std::abs(end));
       long double s = 1, t = 1;
       for (i64 i = 0; i < std::max<i64>(order, 1); ++i) {
@@ -360,6 +361,25 @@ TYPED_TEST(Integration, ContinuesStepsWithTheirLastValue) {
     Part<T> left{&spline, LEFT};
     set_callbacks<T>(spline.call, &left, nullptr, nullptr);
     EXPECT_EQ(spline({{4}, {6}})[0][0], 2 * y[4]);
+  }
+}
+
+TYPED_TEST(Integration, TakesTheValuesOfStepsFromColumns) {
+  using T = TypeParam;
+  const T left_peak[] = {0, 1, 0, 0, 10}, right_peak[] = {0, 1, 0, 0, 30};
+  for (const i64 type : {ZQ_TYPE_STEP_LEFT, ZQ_TYPE_STEP_RIGHT}) {
+    for (const bool uniform : {false, true}) {
+      Spline<T> spline(40, 3, {0, type}, uniform);
+      spline.task->y_hint = ZQ_LAYOUT_COLUMNS;
+      const Pairs<T> pairs = spline.pairs(100);
+      ASSERT_NO_FATAL_FAILURE(spline.expect_exact(spline(pairs), pairs));
+      spline.call.ldata_hint = left_peak;
+      spline.call.rdata_hint = right_peak;
+      ASSERT_NO_FATAL_FAILURE(spline.expect_exact(spline(pairs), pairs));
+      Part<T> left{&spline, LEFT};
+      set_callbacks<T>(spline.call, &left, nullptr, nullptr);
+      ASSERT_NO_FATAL_FAILURE(spline.expect_exact(spline(pairs), pairs));
+    }
   }
 }
 

@@ -155,6 +155,20 @@ TYPED_TEST(Interpolation, FollowsEveryKindOfSpline) {
   struct Kind {
     i64 order, type;
   };
+  struct Request {
+    i64 nsite;
+    std::vector<i64> flags, derivatives;
+  };
+  // Where no flag is set, the value is meant.
+  const Request requests[] = {{20, {1, 0, 1}, {0, 2}},
+                              {21, {1, 0, 1}, {0, 2}},
+                              {300, {1, 0, 1}, {0, 2}},
+                              {20, {}, {0}},
+                              {21, {0, 0}, {0}},
+                              {300, {0, 0}, {0}},
+                              {20, {0, 1}, {1}},
+                              {21, {0, 0, 0, 1, 1}, {3, 4}},
+                              {300, {0, 0, 0, 1, 1}, {3, 4}}};
   for (const auto [order, type] : {Kind{2, 99},
                                    {3, ZQ_TYPE_STANDARD},
                                    {3, ZQ_TYPE_SUBBOTIN},
@@ -164,26 +178,27 @@ TYPED_TEST(Interpolation, FollowsEveryKindOfSpline) {
                                    {0, ZQ_TYPE_STEP_LEFT},
                                    {0, ZQ_TYPE_STEP_RIGHT}}) {
     Spline<T> spline(20, 1, order, type);
-    spline.flags = {1, 0, 1};
-    for (const i64 n : {20, 21, 300}) {
+    for (const auto& [n, flags, derivatives] : requests) {
+      spline.flags = flags;
       const std::vector<T> site = spline.sites(n);
-      const std::vector<T> r = n == 21 ? spline.one_by_one(site) : spline(site);
+      const std::vector<T> results = n == 21 ? spline.one_by_one(site) : spline(site);
+      const T* r = results.data();
       for (i64 i = 0; i < n; ++i) {
         SCOPED_TRACE(testing::Message() << "order " << order << ", type " << type << ", site " << site[i] << " of "
                                         << n);
         i64 piece = std::clamp<i64>(spline.cell(site[i]) - 1, 0, 18);
         if (order == 0) {
           const bool beyond = type == ZQ_TYPE_STEP_LEFT ? site[i] > spline.breakpoint(piece) : site[i] >= spline.last();
-          EXPECT_EQ(r[2 * i], spline.task->y[0][piece + beyond]);
-          EXPECT_EQ(r[2 * i + 1], 0);
+          for (const i64 k : derivatives) EXPECT_EQ(*r++, k ? 0 : spline.task->y[0][piece + beyond]) << k;
           continue;
         }
         // Without knots of its own a Subbotin quadratic changes pieces midway.
         if (type == ZQ_TYPE_SUBBOTIN) piece += site[i] >= (spline.breakpoint(piece) + spline.breakpoint(piece + 1)) / 2;
         const T t = site[i] - spline.breakpoint(piece);
-        const double precision = 200 * std::numeric_limits<T>::epsilon();
-        EXPECT_NEAR(r[2 * i], value(spline.piece(piece), order, t), precision);
-        EXPECT_NEAR(r[2 * i + 1], value(spline.piece(piece), order, t, 2), 100 * precision);
+        for (const i64 k : derivatives) {
+          const double precision = 200 * std::pow(10, k) * std::numeric_limits<T>::epsilon();
+          EXPECT_NEAR(*r++, value(spline.piece(piece), order, t, int(k)), precision) << "derivative " << k;
+        }
       }
     }
   }
@@ -456,6 +471,19 @@ TYPED_TEST(Interpolation, GivesStepsAndLookUpsThatValueWhereTheCallerGuessesTheC
       };
       const T *const x = spline.task->x, *const y = spline.task->y[0];
       EXPECT_EQ(spline({x, x + 6}), std::vector<T>(y, y + 6)) << "type " << type << ", groups " << in_groups;
+    }
+  }
+}
+
+TYPED_TEST(Interpolation, TakesTheValuesOfStepsAndLookUpsFromColumns) {
+  using T = TypeParam;
+  for (const i64 type : {ZQ_TYPE_STEP_LEFT, ZQ_TYPE_STEP_RIGHT, ZQ_TYPE_LOOKUP}) {
+    for (const bool in_groups : {false, true}) {
+      Spline<T> spline(3, 2, 0, type);
+      spline.task->y_hint = ZQ_LAYOUT_COLUMNS;
+      if (in_groups) spline.call.le_cb = mark_results<T>;
+      const T *const x = spline.task->x, *const y = spline.task->y[0];
+      EXPECT_EQ(spline({x, x + 3}), (std::vector<T>{y[0], y[2], y[4], y[1], y[3], y[5]})) << "type " << type;
     }
   }
 }
