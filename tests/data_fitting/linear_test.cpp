@@ -68,6 +68,12 @@ TYPED_TEST(Linear, RefusesWhatItCannotBuild) {
                       {"coefficients of a cubic", [](SplineTask<T>& t) { t.order = 4; }, ZQ_ERR_ORDER},
                       {"coefficients of steps", [](SplineTask<T>& t) { t.type = ZQ_TYPE_STEP_LEFT; }, ZQ_ERR_ORDER},
                       {"open", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC; }, ZQ_ERR_PERIODIC},
+                      {"closed",
+                       [](SplineTask<T>& t) {
+                         t.bc_type = ZQ_BC_PERIODIC;
+                         t.ny = 1;
+                       },
+                       ZQ_OK},
                       {"may be open", [](SplineTask<T>& t) { t.bc_type = ZQ_BC_PERIODIC + ZQ_BC_FREE_END; }, ZQ_OK}});
   SplineTask<double> task{};
   EXPECT_EQ(qor_zq_kernel_dZQLinearSpline1D(&task, 0, 1, core_services()), ZQ_ERR_METHOD);

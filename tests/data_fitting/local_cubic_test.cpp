@@ -145,13 +145,17 @@ TEST(Akima, AveragesBelowItsThreshold) {
   }
 }
 
-// A step between flat stretches, and rough values. In other units, the derivatives are the same in those units.
+// A step between flat stretches, rough values, and a straight fall that goes on with slopes less than a hundredth
+// apart. In other units, the derivatives are the same in those units.
 TYPED_TEST(LocalCubic, DoesNotDependOnUnits) {
   using T = TypeParam;
   for (const Entry& kind : {akima, bessel, hyman}) {
     for (i64 nx : {40, 600}) {
-      auto p = rough_problem<T>(nx, 2, ZQ_BC_FREE_END, false);
-      for (i64 i = 0; i < nx; ++i) p.y[0][i] = T(i < nx / 2 ? 20 : 20.04);
+      auto p = rough_problem<T>(nx, 3, ZQ_BC_FREE_END, false);
+      for (i64 i = 0; i < nx; ++i) {
+        p.y[0][i] = T(i < nx / 2 ? 20 : 20.04);
+        p.y[2][i] = i < nx / 2 ? -p.x[i] : T(p.y[2][i - 1] - (1 + 0.004 * double(i % 3)) * p.width(i - 1));
+      }
       auto q = p;
       for (T& x : q.x) x *= T(0x1p30);
       for (auto& y : q.y) {
@@ -160,7 +164,7 @@ TYPED_TEST(LocalCubic, DoesNotDependOnUnits) {
       std::feclearexcept(FE_ALL_EXCEPT);
       const auto expected = this->fit_all(p, kind), got = this->fit_all(q, kind);
       EXPECT_FALSE(std::fetestexcept(FE_INVALID | FE_DIVBYZERO)) << kind.name;
-      for (i64 j = 0; j < 2; ++j) {
+      for (i64 j = 0; j < 3; ++j) {
         for (i64 i = 0; i < nx - 1; ++i) {
           ASSERT_EQ(got.c[j][4 * i + 1] * T(0x1p80), expected.c[j][4 * i + 1]) << kind.name << ", " << nx << ", " << i;
         }
@@ -173,13 +177,15 @@ TYPED_TEST(LocalCubic, HymanKeepsMonotone) {
   using T = TypeParam;
   auto p = rough_problem<TypeParam>(800, 1, ZQ_BC_FREE_END, false);
   auto& y = p.y[0];
-  for (T& v : y) v = std::max<T>(v, 0);  // with flat stretches
-  std::partial_sum(y.begin(), y.end(), y.begin());
+  // Rises over ten intervals, falls over the next ten and so on, with flat stretches.
+  const auto direction = [](i64 interval) { return interval / 10 % 2 ? -1 : 1; };
+  for (i64 i = 1; i < 800; ++i) y[i] = y[i - 1] + T(direction(i - 1)) * std::max<T>(y[i], 0);
   const auto got = this->fit_all(p, hyman);
   for (i64 i = 1; i < 798; ++i) {
     for (double t = 0; t <= 1; t += 0.125) {
-      ASSERT_GE(value(&got.c[0][4 * i], 4, t * p.width(i), 1),
-                -10 * std::numeric_limits<T>::epsilon() * y.back() / p.width(i));
+      ASSERT_GE(direction(i) * value(&got.c[0][4 * i], 4, t * p.width(i), 1),
+                -10 * std::numeric_limits<T>::epsilon() / p.width(i))
+          << i;
     }
   }
   // Limited to three times the gentler slope; flat beside a flat stretch.
