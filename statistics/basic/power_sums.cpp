@@ -108,7 +108,8 @@ void add_variables(const Observations<T>& x, i64 first, i64 end, typename Reader
   }
 }
 
-// A sum waits for its last term, so two registers of variables go together if their sums leave room for that.
+// An addition waits for the one before to the same sum. So two registers of variables take turns, if the processor has
+// enough registers for their sums.
 template <class Sums, Weights weights, template <class, int, bool> class Reader, class T>
 void add_by_blocks(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
   constexpr int lanes = Lanes<T>::count, R = Sums::count > 4 ? 1 : 2;

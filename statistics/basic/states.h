@@ -8,7 +8,7 @@
 // Each state has its arrays in two blocks. There is a part only if M is narrower than T.
 //
 //   wide_, of T     raw_moments: 4 p   central_sums: 3 p   room: p
-//   narrow_, of M   part: 7 p          matrix_room         cross_product: p p
+//   narrow_, of M   part: 7 p          matrix_room         cross_product: p^2
 template <class State> class States {
   using T = typename State::Value;
   using M = typename State::MatrixValue;

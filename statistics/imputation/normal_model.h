@@ -25,9 +25,10 @@ template <class T> class NormalModel {
 
   const IncompleteData<T>& data_;
   const i64 p_ = data_.variable_count(), size_ = p_ + 1, elements_ = size_ * size_;
-  const i64 block_ = std::clamp<i64>(block_values / p_, 1, std::min(data_.observation_count(), longest_sum<T>));
-  // So many observations have their products summed up as T, before these are added to sums of doubles.
-  const i64 part_ = data_.observation_count() > longest_sum<T> ? block_ : data_.observation_count();
+  const i64 block_rows_ = std::clamp<i64>(block_values / p_, 1, std::min(data_.observation_count(), longest_sum<T>));
+  // Products are summed up as T within a part of a pattern's rows, and as doubles from part to part. Only long data
+  // have patterns of several parts.
+  const i64 part_rows_ = data_.observation_count() > longest_sum<T> ? block_rows_ : data_.observation_count();
 
   // Position 0 of these matrices stands for a constant 1, position i + 1 for variable i.
   SweptMatrix<T> parameters_{size_};  // the mean beside the covariance; swept, coefficients and residuals
@@ -147,15 +148,15 @@ template <class T> class NormalModel {
       });
     }
 
-    for (i64 part = 0; part < pattern.count; part += part_) {
-      const i64 end = std::min(part + part_, pattern.count);
-      for (i64 first = part; first < end; first += block_) {
-        const Block block{data_.row(pattern.first_row + first), std::min(end - first, block_), known};
+    for (i64 start = 0, end; start < pattern.count; start = end) {
+      end = std::min(start + part_rows_, pattern.count);
+      for (i64 first = start; first < end; first += block_rows_) {
+        const Block block{data_.row(pattern.first_row + first), std::min(end - first, block_rows_), known};
         if (stream) {
           if (const i32 status = draw_noise(stream, block)) return status;
         }
         predict(block, stream);
-        multiply(block, first > part);
+        multiply(block, first > start);
       }
       add_products(at, known);
     }
@@ -187,7 +188,7 @@ template <class T> class NormalModel {
         workspace_(Array(parameters_.data, elements_), Array(previous_.data, elements_),
                    Array(products_.data, elements_), Array(observed_.data, elements_), Array(residual_, elements_),
                    Array(coefficients_, elements_), Array(part_products_, elements_), Array(positions_, size_),
-                   Array(zeros_, p_), Array(noise_, block_ * p_)) {
+                   Array(zeros_, p_), Array(noise_, block_rows_ * p_)) {
     if (!workspace_) return;
     std::fill_n(zeros_, p_, 0);
     std::fill_n(observed_.data, elements_, 0);

@@ -5,8 +5,8 @@
 #include "statistics/one_pass/one_pass.h"
 #include "statistics/registers.h"
 
-// How far a block's observations lie from the means before each, once plain and once times the factor that their
-// products have. The distances of doubles lie so:
+// How far each observation of a block lies from the mean of all before it, once plain and once times the factor that
+// its products have. The distances of doubles lie so:
 //
 //   variables     0 to 3   0 to 3   ...   0 to 3   4 to 7   4 to 7   ...
 //   observation   0        1        ...   63       0        1        ...
