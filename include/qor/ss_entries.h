@@ -13,11 +13,12 @@
 // with null it uses the caller's alone.
 // Beside the statuses that it lists, each entry may return
 //  - for a parameter that it needs and the task lacks, the error of that name; SS_ERR_STORAGE_POINTER for a storage;
-//  - SS_ERR_DIMENSION for p < 1, SS_ERR_OBSERVATION_COUNT for n < 1; SS_ERR_STORAGE for an unknown storage code, which
-//    SSWMedian and SSMahDistance take for columns;
+//  - SS_ERR_DIMENSION for p < 1, SS_ERR_OBSERVATION_COUNT for n < 1; SS_ERR_STORAGE for an unknown storage code, though
+//    several entries take it for another one;
 //  - SS_ERR_METHOD and SS_ERR_NO_MEMORY.
 // "The data" are DIMENSION, OBSERVATION_COUNT, OBSERVATIONS and OBSERVATION_STORAGE. WEIGHTS and VARIABLE_SELECTION
-// count only where they are named. An observation of weight 0 is left out, whatever it holds.
+// count only where they are named. An observation of weight 0 is left out, whatever it holds. Unless an entry says
+// otherwise, the results of a variable that isn't selected keep their place, and stay as they are.
 using SSComputeEntry = std::int32_t(SSTask* task, std::uint64_t estimates, std::uint64_t method,
                                     const SSServices* services);
 
@@ -44,8 +45,9 @@ void __kivSQuantilesFreeBuffers(SSTask* task);
 // ---- Editors
 
 // Set one SSParameter: an integer or an array of them, or an array of floats or doubles, be it read or written.
-// Statuses: SS_ERR_PARAM_ID for a parameter of the other kind or of none; for a null pointer, the parameter's error,
-// but SS_ERR_GROUP_INDEX_VALUE for both of groups and SS_ERR_STREAM_PARAM_COUNT_VALUE for STREAM_PARAM_COUNT.
+// Statuses: SS_ERR_PARAM_ID for a parameter of the other kind or of none. For a null pointer, the parameter's error;
+// but SS_ERR_STORAGE_POINTER for a storage, SS_ERR_GROUP_INDEX_VALUE for GROUP_INDICES and GROUP_SELECTION, and
+// SS_ERR_STREAM_PARAM_COUNT_VALUE for STREAM_PARAM_COUNT.
 std::int32_t __kiviSSEditTask(SSTask* task, std::int64_t parameter, SSIntegers integers);
 std::int32_t __kivsSSEditTask(SSTask* task, std::int64_t parameter, const float* array);
 std::int32_t __kivdSSEditTask(SSTask* task, std::int64_t parameter, const double* array);
@@ -127,21 +129,22 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //   SKEWNESS, KURTOSIS    m_3 / m_2^1.5 and m_4 / m_2^2 - 3
 //   VARIATION             sqrt(m_2) / mean
 //
-// The method is one of:
-//   SS_METHOD_ONE_PASS    keeps all digits: the one to take unless time matters
-//   SS_METHOD_FAST        finds central moments from raw ones. With r = |mean| / deviation, a variance loses twice the
-//                         digits of r, a skewness three times, a kurtosis four times, and the result may be negative.
-//                         Floats have no variance left from r = 1,000 or so on, and no kurtosis from 20; doubles have
-//                         no kurtosis from 3,000, which time stamps exceed. Means and matrices keep their digits.
+// The method is one of these, where r is |mean| / deviation:
+//   SS_METHOD_ONE_PASS    loses at most as many digits as r has: the one to take unless time matters
+//   SS_METHOD_FAST        finds central moments from raw ones. A variance loses twice the digits of r, a skewness three
+//                         times, a kurtosis four times, and the result may be negative. Floats can miss a variance by a
+//                         tenth from r = 1,000 on, and a kurtosis from 20; doubles a kurtosis from 3,000, which time
+//                         stamps exceed. Means and matrices lose no more than by SS_METHOD_ONE_PASS
 //   SS_METHOD_TWO_PASS    takes the means from MEAN, where the caller or an earlier call has put them
 //   SS_METHOD_SUMS        reads no observations: it finds moments from the sums of their names, covariance and
-//                         correlation from CROSS_PRODUCT, and takes W from ACCUMULATED_WEIGHTS, or else n. A
-//                         variation is divided by MEAN as it stands, even if there is a SUM: ask for MEAN too
+//                         correlation from CROSS_PRODUCT, and W in ACCUMULATED_WEIGHTS; if the task has neither
+//                         these nor WEIGHTS, W is n. A variation is divided by MEAN as it stands, even if there is a
+//                         SUM: ask for MEAN too
 //
 // An estimate also needs, and writes, the arrays that it is built on. From observations: all that is central, and by
 // the two-pass method everything, needs MEAN; a central moment (by the fast method also a central sum) needs the raw
-// moments up to its order; skewness, kurtosis and variation need the central moments of their formulas. A matrix needs
-// its storage code. Each result needs an array of its own, also an unwanted one that others are built on.
+// moments up to its order. Skewness, kurtosis and variation need MEAN and the central moments of their formulas. A
+// matrix needs its storage code. Each result needs an array of its own, also an unwanted one that others are built on.
 //
 // Weights are importances. For frequencies, divide CENTRAL_SUM_2 by W - 1, and repeat the values for a median.
 //
@@ -186,27 +189,27 @@ SSComputeEntry _kivsSSQuantiles, _kivdSSQuantiles;
 SSComputeEntry _kivsSSSort, _kivdSSSort;
 
 // For each variable of the data, QUANTILES gets the value at which WEIGHTS, which it needs, reach the share
-// QUANTILE_ORDERS[0] of their sum: with 0.5, the weighted median. Under unequal weights it mostly lies between that
-// value and the one before: for 10 and 20 with weights of 1 and 3 it is 13.3. An observation of weight 0 doesn't count;
-// a NaN that has weight makes the result one. Reads neither `estimates` nor `method`.
+// QUANTILE_ORDERS[0] of their sum, mostly interpolated from the value before. With 0.5 this is the weighted median:
+// 13.3 for 10 and 20 with weights of 1 and 3, and the plain median if all weights are equal. An observation of weight 0
+// doesn't count; a NaN that has weight makes the result one. Reads neither `estimates` nor `method`.
 SSComputeEntry _kivsSSWMedian, _kivdSSWMedian;
 
 // Approximate quantiles of data that come in portions, by Zhang and Wang's method, with the first call's
 // VARIABLE_SELECTION. SS_METHOD_STREAM_ADD adds a portion, where n may be 0, to a summary that the task keeps.
-// SS_METHOD_STREAM_COMPUTE then also writes to STREAM_QUANTILES, for each selected variable, a value for each of the
-// STREAM_ORDER_COUNT STREAM_ORDERS. STREAM_PARAM_COUNT is 1, and STREAM_PARAMS[0] is epsilon in (0, 1]: the error
-// allowed in a rank, as a share of all observations. Both methods need all of these parameters. In a short stream,
-// of up to some 15 / epsilon observations, it may be 3.8 epsilon, or 2 ranks if that is more. A variable that ever held
-// a NaN has NaNs for its quantiles.
+// SS_METHOD_STREAM_COMPUTE then also writes to STREAM_QUANTILES, for one selected variable after the other, a value for
+// each of the STREAM_ORDER_COUNT STREAM_ORDERS. STREAM_PARAM_COUNT is 1, and STREAM_PARAMS[0] is epsilon in (0, 1]: the
+// error allowed in a rank, as a share of all observations. Both methods need all of these parameters. In a short
+// stream, of up to some 15 / epsilon observations, it may be 3.8 epsilon, or 2 ranks if that is more. A variable that
+// ever held a NaN has NaNs for its quantiles.
 // Statuses: SS_ERR_STREAM_PARAM_COUNT_VALUE, SS_ERR_STREAM_EPSILON, SS_ERR_STREAM_ORDER_COUNT also for an order outside
-// [0, 1]; SS_ERR_DIMENSION or SS_ERR_STREAM_EPSILON for a change since the first call, SS_ERR_VARIABLE_SELECTION for a
-// variable that it left out.
+// [0, 1]; SS_ERR_DIMENSION or SS_ERR_STREAM_EPSILON for a change since the first call; SS_ERR_VARIABLE_SELECTION if a
+// variable is selected that wasn't then.
 SSComputeEntry _kivsSSStreamQuantiles, _kivdSSStreamQuantiles;
 
 // ---- Covariances
 
 // Of the data in groups, with WEIGHTS and VARIABLE_SELECTION, by SS_METHOD_ONE_PASS. GROUP_INDICES holds each
-// observation's group, from 0 on; a number may stay unused, and n may be 0.
+// observation's group, from 0 on; a number may stay unused. With n = 0 the pooled results are NaNs.
 //   SS_EST_POOLED_MEAN        POOLED_MEAN
 //   SS_EST_POOLED_COVARIANCE  that and POOLED_COVARIANCE, the covariance within the groups, by POOLED_STORAGE
 //   SS_EST_GROUP_MEANS        GROUP_MEANS: p values for each group whose integer in GROUP_SELECTION is 1, not 0
@@ -241,11 +244,12 @@ SSComputeEntry _kivsSSMAD, _kivdSSMAD;
 // Finds outliers among the data, with WEIGHTS, by SS_METHOD_BACON. OUTLIER_WEIGHTS gets 0 for each outlier, and its
 // weight for each other observation. It may be WEIGHTS itself, which stays as it is if the call fails. If
 // OUTLIER_PARAM_COUNT is 3, OUTLIER_PARAMS are:
-//   the start, one of SS_BACON_INIT_* (by default the medians). From the mean, the units of the variables make no
-//     difference; distances from the medians are measured in the units of the data, so scale the variables first;
-//   alpha, the share of normal observations that one round takes for outliers (0.05). Later rounds take more: of 10,000
-//     clean ones some 19 % for one variable, 12 % for two and 7 % for twenty; of 100, anything from none to half. With
-//     0.05 / n the search finds what the published method finds;
+//   the start, one of SS_BACON_INIT_* (by default, and if the data hold an infinity or a NaN, the medians). From the
+//     mean, the units of the variables make no difference; distances from the medians are measured in the units of the
+//     data, so scale the variables first;
+//   alpha, the share of normal observations that one round takes for outliers (0.05). Later rounds take more: from
+//     10,000 clean ones on some 19 % for one variable, 12 % for two and 7 % for twenty; of 100, anything from none to
+//     half. With 0.05 / n the search finds what the published method finds;
 //   the relative change in the number of the others below which the search ends (0.005).
 // Infinities and NaNs are outliers. Statuses: SS_ERR_OBSERVATION_COUNT for n < 5 p;
 // SS_ERR_STORAGE also without the code; SS_ERR_TOO_FEW_INLIERS; SS_ERR_COVARIANCE_RANK, SS_ERR_EIGEN_RANK,
@@ -254,8 +258,8 @@ SSComputeEntry _kivsSSOutliersDetection, _kivdSSOutliersDetection;
 
 // ROBUST_MEAN and ROBUST_COVARIANCE of the data, by SS_METHOD_TBS. The matrix needs ROBUST_STORAGE. If
 // ROBUST_PARAM_COUNT is 4, ROBUST_PARAMS are:
-//   the breakdown point, which shapes the weights (by default, and at most, (n - p) / 2 n). Whatever it is, 40 % of far
-//     outliers hardly move the mean, but 30 % in one cluster five deviations away can;
+//   the breakdown point, which shapes the weights (by default, and at most, (n - p) / 2 n). Whatever it is, 40 % of
+//     scattered outliers hardly move the mean, but a cluster can: 20 % five deviations away, or 40 % thirty away;
 //   the probability that a normal observation gets no weight (0.001);
 //   the change of the weights at which the iteration ends (0.001), and the most iterations (100).
 // Statuses: SS_ERR_OBSERVATION_COUNT for n <= 2 p; SS_ERR_TOO_FEW_INLIERS; SS_ERR_EIGEN_OGK, SS_ERR_COVARIANCE_RANK,
@@ -280,10 +284,10 @@ SSComputeEntry _kivsSSMahDistance, _kivdSSMahDistance;
 // needed:
 //   SIMULATED_VALUES   M values for each imputation, by observation, then by variable; SIMULATED_VALUES_COUNT is M m
 //   ESTIMATES          a record for each of the m D iterations; ESTIMATES_COUNT is their length
-// Optional are INITIAL_ESTIMATES, the record that EM starts from, and PRIOR: a mean, its weight, the degrees of freedom
-// and the upper triangle of a scale matrix. PRIOR_COUNT is its length; if it is too small, the prior is ignored.
-// Without INITIAL_ESTIMATES, EM starts from the mean and variance of what is observed of each variable (1 if it doesn't
-// vary), and no correlation.
+// Optional is PRIOR: a mean, its weight, the degrees of freedom and the upper triangle of a scale matrix. PRIOR_COUNT
+// is its length; if it is missing or too small, the prior is ignored. Also optional is INITIAL_ESTIMATES, the record
+// that EM starts from; nobody reads its count. Without it, EM starts from the mean and variance of what is observed of
+// each variable (1 if it doesn't vary), and no correlation.
 //
 // Two things that a caller must know:
 //  - Each iteration takes its posterior as the next one's prior, as if the data had been seen once more. So the means

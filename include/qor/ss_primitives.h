@@ -28,20 +28,20 @@ extern "C" {
 // The chi-square distribution with nu degrees of freedom.
 double __kivdChi2CDF(double nu, double x);
 double __kivdChi2PDF(double nu, double x);   // 0 at x = 0, whatever nu
-double __kivdChi2ICDF(double nu, double p);  // where the CDF is p, to 7 decimals; NaN unless 0 <= p <= 1 and nu > 0
+double __kivdChi2ICDF(double nu, double p);  // where the CDF is within 1e-7 of p; NaN unless 0 <= p <= 1 and nu > 0
 
 // ln |gamma(x)|, and infinity at its poles. It reports no error.
 double __kivdLGamma(double x);
 
-// ---- Covariances. Each routine works in place on a full p by p matrix, and returns an SSStatus.
+// ---- Covariances. Each routine works in place on a full p by p matrix, and returns an SSStatus. It reads and writes
+// only the diagonal and what is above it: elements (i, k) at i p + k for k >= i.
 
-// Makes sure that the matrix can be inverted, if need be by a larger diagonal. The elements below that are lost.
+// Makes sure that the matrix can be inverted, if need be by a larger diagonal.
 // Statuses: SS_ERR_COVARIANCE_RANK, SS_ERR_EIGEN_RANK, SS_ERR_NO_MEMORY.
 std::int32_t __kivsTestCovRank(std::int64_t p, float* matrix);
 std::int32_t __kivdTestCovRank(std::int64_t p, double* matrix);
 
-// Inverts it. Reads and writes only the diagonal and what is above it: elements (i, k) at i p + k for k >= i.
-// Statuses, for p > 3: SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
+// Inverts it. Statuses, for p > 3: SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
 std::int32_t __kivsInvCov(std::int64_t p, float* matrix);
 std::int32_t __kivdInvCov(std::int64_t p, double* matrix);
 

@@ -68,7 +68,7 @@ enum SSStatus : std::int32_t {
   SS_ERR_ESTIMATES = -4057,
   SS_ERR_SIMULATED_VALUES_LENGTH = -4058,
   SS_ERR_ESTIMATES_LENGTH = -4059,
-  SS_ERR_NO_IMPUTATION_OUTPUT = -4060,  // no result asked for, or 0 simulated values
+  SS_ERR_NO_IMPUTATION_OUTPUT = -4060,  // no result asked for, or only 0 simulated values
   SS_ERR_PRIOR_COUNT = -4061,
   SS_ERR_PRIOR = -4062,
   SS_ERR_MISSING_COUNT = -4063,  // not as many missing values as announced
