@@ -286,7 +286,7 @@ SSComputeEntry _kivsSSMahDistance, _kivdSSMahDistance;
 //   ESTIMATES          a record for each of the m D iterations; ESTIMATES_COUNT is their length
 // Optional is PRIOR: a mean, its weight, the degrees of freedom and the upper triangle of a scale matrix. PRIOR_COUNT
 // is its length; if it is missing or too small, the prior is ignored. Also optional is INITIAL_ESTIMATES, the record
-// that EM starts from; nobody reads its count. Without it, EM starts from the mean and variance of what is observed of
+// that EM starts from, whatever its count says. Without it, EM starts from the mean and variance of what is observed of
 // each variable (1 if it doesn't vary), and no correlation.
 //
 // Two things that a caller must know:

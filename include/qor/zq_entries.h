@@ -58,7 +58,7 @@ std::int32_t qor_zq_kernel_dEditIdxPtr(SplineTask<double>* task, std::int64_t at
                                        double* pointer);
 
 // Sets an integer, from ZQ_ATTR_NX to ZQ_ATTR_FLAG. The types of steps and look-ups are set by EditPPSpline1D alone.
-// After a change of x or nx, set the x hint to ZQ_X_NON_UNIFORM to have the table of the search built anew.
+// After a change of x or nx, uneven breakpoints are searched slowly until you set the x hint to ZQ_X_NON_UNIFORM.
 // ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NO_MEMORY; for a bad value _NX, _XHINT, _NY, _YHINT, _ORDER, _TYPE, _IC_TYPE,
 // _BC_TYPE, _COEFF_HINT or _FLAG_VALUE.
 std::int32_t qor_zq_kernel_iEditVal(SplineTaskHead* task, std::int64_t attribute, std::int64_t value);

@@ -87,15 +87,15 @@ inline constexpr std::int64_t ZQ_ORDER_CUBIC = 4;
 // Spline types. Which cubic is built depends on the construction that is called, not on the type.
 inline constexpr std::int64_t ZQ_TYPE_STANDARD = 0;    // of any order from 2 on
 inline constexpr std::int64_t ZQ_TYPE_SUBBOTIN = 1;    // a quadratic whose nx pieces meet at knots between breakpoints
-inline constexpr std::int64_t ZQ_TYPE_CUBIC = 2;       // a standard cubic but for periodic ends; so are 4, 5 and 9
+inline constexpr std::int64_t ZQ_TYPE_CUBIC = 2;       // standard but for the bc of periodic cubics; so are 4, 5 and 9
 inline constexpr std::int64_t ZQ_TYPE_HERMITE = 3;     // a cubic from given first derivatives
 inline constexpr std::int64_t ZQ_TYPE_LOOKUP = 6;      // of order 0: y[i] at x[i], and nothing between
 inline constexpr std::int64_t ZQ_TYPE_STEP_RIGHT = 7;  // of order 0, right-continuous: y[i] from x[i] on
 inline constexpr std::int64_t ZQ_TYPE_STEP_LEFT = 8;   // of order 0, left-continuous: y[i] up to x[i]
 
 // Boundary conditions, the same for all functions. Derivatives come in pairs, the left end's in bc[0] and the right
-// end's in bc[1]. Periodic cubics from given derivatives find that at the ends in bc[0]. The others read no bc, but
-// refuse a null one unless their type is ZQ_TYPE_CUBIC.
+// end's in bc[1]. Periodic cubics from given derivatives find that at the ends in bc[0]. Other periodic cubics read no
+// bc, but refuse a null one unless their type is ZQ_TYPE_CUBIC.
 inline constexpr std::int64_t ZQ_BC_NONE = 0;
 inline constexpr std::int64_t ZQ_BC_NOT_A_KNOT = 1;
 inline constexpr std::int64_t ZQ_BC_FREE_END = 2;  // the second derivative is 0 at both ends
@@ -116,7 +116,7 @@ inline constexpr std::int64_t ZQ_IC_NONE = 0;
 inline constexpr std::int64_t ZQ_IC_1ST = 1;    // ic has the nx - 2 first derivatives at the inner breakpoints,
 inline constexpr std::int64_t ZQ_IC_2ND = 2;    // or the second ones; a construction takes them for what it needs
 inline constexpr std::int64_t ZQ_IC_KNOTS = 8;  // ic has x[0], a knot in each interval, and x[nx - 1]
-inline constexpr std::int64_t ZQ_IC_UNIFORM_KNOTS = ZQ_IC_KNOTS | 4;  // the knots of the first and the last interval
+inline constexpr std::int64_t ZQ_IC_UNIFORM_KNOTS = ZQ_IC_KNOTS | 4;  // the knots of the end intervals; evenly spaced
 
 // Hints of sites and of limits. Evenly spaced floats are floats too, and the coarser the farther they lie from 0:
 // resample a long signal in portions that begin at 0.
@@ -156,7 +156,7 @@ struct SplineTaskHead {
   std::uint32_t int64_flag;  // non-zero: cells, derivative flags and queried integers have 64 bits, else 32
   unsigned char marker;      // 4
   std::uint32_t precision;   // 0: SplineTask<float>, 1: SplineTask<double>
-  std::uint32_t kind;        // 1; of the editors and queries, only EditPPSpline1D touches another kind
+  std::uint32_t kind;        // 1; but for EditPPSpline1D, editors and queries do nothing with another kind
 
   bool wide() const { return int64_flag != 0; }
 };
