@@ -99,6 +99,7 @@ template <class T> std::vector<Case<T>> all_cases() {
       {"beta 2 large-1", DRAW(Beta, 0, 2, large - 1, 0, 1), unit_beta(2, large - 1)},
       {"beta 2 large", DRAW(Beta, 0, 2, large, 0, 1), unit_beta(2, large)},
       {"beta larger 30", DRAW(Beta, 0, larger, 30, 0, 1), unit_beta(larger, 30)},
+      {"beta larger 0.99", DRAW(Beta, 0, larger, T(0.99), 0, 1), unit_beta(larger, 0.99)},
       {"beta 2 1e10", DRAW(Beta, 0, 2, T(1e10), 0, 1), unit_beta(2, 1e10)},
       {"beta 0.3 1e8", DRAW(Beta, 0, T(0.3), T(1e8), 0, 1), unit_beta(0.3, 1e8)},
       {"beta 1 1e8", DRAW(Beta, 0, 1, T(1e8), 0, 1), unit_beta(1, 1e8)},
@@ -154,8 +155,7 @@ TYPED_TEST(Continuous, GiveTheSameNumbersInPortions) {
     std::vector<T> r(n), portions(n);
     ASSERT_EQ(c.draw(stream.state, n, r.data()), 0);
     for (int done = 0; done < n;) {
-      Stream copy(other);  // takes over what the stream keeps for its next call
-      std::swap(copy.state, other.state);
+      ASSERT_NO_FATAL_FAILURE(other.replace(random() % 2)) << c.name;  // with what it keeps for its next call
       const int portion = std::min(n - done, int(random() % 4 ? 1 + random() % 7 : random() % 1500));
       ASSERT_EQ(c.draw(other.state, portion, portions.data() + done), 0);
       done += portion;
@@ -271,6 +271,7 @@ TYPED_TEST(Continuous, LeaveTheThreadAsItWas) {
 }
 
 u32 callers_mode;
+StreamState* source;
 void expect_callers_settings() {
   EXPECT_EQ(qor_pux_kernel_GetErrorCallBack(), count_callback);
   EXPECT_EQ(qor_pux_kernel_GetMode(), callers_mode);
@@ -283,10 +284,16 @@ int registered_doubles(StreamState* stream, int n, double* r, double a, double b
   expect_callers_settings();
   return __kivdBRngMT19937(stream, n, r, a, b);
 }
+
+// Takes its numbers from another of the caller's generators, in a mode of its own.
 template <class T> int refill(StreamState*, int* n, T* buffer, int*, int*, int*) {
   expect_callers_settings();
-  static std::mt19937 random;
-  std::generate_n(buffer, *n, [] { return T(random()) * T(0x1p-32); });
+  const u32 outer_mode = callers_mode;
+  qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
+  callers_mode = qor_pux_kernel_GetMode();
+  EXPECT_EQ(by_precision<T>(_kivsRngUniform, _kivdRngUniform)(0, source, *n, buffer, 0, 1), 0);
+  callers_mode = outer_mode;
+  qor_pux_kernel_SetMode(outer_mode);
   return *n;
 }
 
@@ -296,6 +303,7 @@ TYPED_TEST(Continuous, LetCallersGeneratorsComputeAsOutside) {
   row.sBRng = registered_floats;
   row.dBRng = registered_doubles;
   Stream registered(u32(__kivRegisterBrng(&row)), {1}), fed;
+  source = registered.state;
   T buffer[1000], r[100];
   by_precision<T>(__kivsNewAbstractStream, __kivdNewAbstractStream)(&fed.state, 1000, buffer, 0, 1, refill<T>);
   qor_pux_kernel_SetErrorCallBack(count_callback);
@@ -364,6 +372,9 @@ TYPED_TEST(Continuous, KeepToTheirRangeWhenAsked) {
   DRAW(Uniform, T(0.1), T(0.3));
   EXPECT_TRUE(std::all_of(r.begin(), r.end(), [](T x) { return x >= T(0.1) && x <= T(0.3); }));
 #undef DRAW
+  const T a = T(-0.1), b = T(0.2);  // a + (b - a) rounds to more than b
+  by_precision<T>(_kivsRngUniform, _kivdRngUniform)(KIV_ACCURATE_BIT, ConstantStream<T>(1).state, 1, r.data(), a, b);
+  EXPECT_EQ(r[0], b);
 }
 
 TYPED_TEST(Continuous, ReturnFromEveryCall) {
@@ -371,6 +382,8 @@ TYPED_TEST(Continuous, ReturnFromEveryCall) {
   constexpr auto gaussian = by_precision<T>(_kivsRngGaussian, _kivdRngGaussian);
   constexpr auto gamma = by_precision<T>(_kivsRngGamma, _kivdRngGamma);
   constexpr auto beta = by_precision<T>(_kivsRngBeta, _kivdRngBeta);
+  constexpr auto chi_square = by_precision<T>(_kivsRngChiSquare, _kivdRngChiSquare);
+  constexpr auto gaussian_mv = by_precision<T>(_kivsRngGaussianMV, _kivdRngGaussianMV);
   Stream stream(BRNG_MT19937, {7});
   T r[2] = {-7, -7};
   for (i64 failing : {1, 2}) {
@@ -382,8 +395,10 @@ TYPED_TEST(Continuous, ReturnFromEveryCall) {
   core_fail_allocation(0);
   EXPECT_EQ(gaussian(3, stream.state, 1, r, 0, 1), KIV_ERR_BAD_METHOD);
   EXPECT_EQ(gamma(0, stream.state, 1, r, NAN, 0, 1), KIV_ERR_BAD_ARGUMENT);
+  EXPECT_EQ(chi_square(0, stream.state, 1, r, -1), KIV_ERR_BAD_ARGUMENT);
   EXPECT_EQ(beta(0, stream.state, 1, r, 0, 2, 0, 1), KIV_ERR_BAD_ARGUMENT);
   EXPECT_EQ(beta(0, stream.state, 1, r, T(inf), 2, 0, 1), KIV_ERR_BAD_ARGUMENT);
+  EXPECT_EQ(gaussian_mv(0, stream.state, 1 << 16, r, 1 << 16, MatrixDiagonal, r, r), KIV_ERR_BAD_ARGUMENT);
   EXPECT_EQ(r[0], -7);
   constexpr T largest = std::numeric_limits<T>::max();
   T middle = 0;

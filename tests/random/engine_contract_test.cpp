@@ -147,6 +147,7 @@ TEST_P(Engine, ContinuesInACopy) {
   };
   draw_gaussian(other);  // the pair's other number, which it keeps, must not survive
   ASSERT_EQ(__kivCopyStreamState(other.state, stream.state), 0);
+  ASSERT_EQ(__kivCopyStreamState(other.state, other.state), 0);  // changes nothing
   EXPECT_EQ(draw_gaussian(Stream(other)), draw_gaussian(Stream(stream)));
   std::vector<double> expected = stream.draw<double>(700);
   EXPECT_EQ(copy.draw<double>(700), expected);

@@ -210,14 +210,7 @@ TEST_F(Integer, GiveTheSameNumbersWhateverTheStreamKeeps) {
     const int n = 1 + int(random() % 20), first = int(random() % n);
     ASSERT_EQ(c.draw(bare.state, n, expected), 0);
     ASSERT_EQ(c.draw(stream.state, first, r), 0);
-    if (random() % 2) {  // goes on as a copy
-      Stream copy(stream);
-      std::swap(copy.state, stream.state);
-    } else {  // or from its saved image
-      const std::vector<char> image = stream.image();
-      __kivDeleteStream(&stream.state);
-      ASSERT_EQ(__kivLoadStreamM(&stream.state, image.data()), 0);
-    }
+    ASSERT_NO_FATAL_FAILURE(stream.replace(random() % 2));
     ASSERT_EQ(c.draw(stream.state, n - first, r + first), 0);
     ASSERT_TRUE(std::equal(r, r + n, expected)) << c.name;
   }
@@ -283,7 +276,9 @@ TEST_F(Integer, AreMadeOfSingleUniformNumbers) {
       {geometric(0.5), 0, 149},
       {geometric(0.5), 0.3, 1},
       {geometric(1), 0, 0},
+      {geometric(1 - std::exp2(-0x1p-23)), 0, 149 << 23},  // above 2^30
       {geometric(0), 0.5, INT32_MIN},
+      {uniform(5, 5), 0.3, 5},
       {uniform(-7, -3), 0.3, -6},
       {uniform(-7, -3), 1, -4},
       {uniform(INT32_MAX - 9, INT32_MAX), 1 - 0x1p-32, INT32_MAX - 1},  // rounds to INT32_MAX
@@ -393,16 +388,21 @@ TEST_F(Integer, TellWhatIsWrong) {
       {binomial(-1, 0.5), KIV_ERR_BAD_ARGUMENT},
       {binomial(5, nan), KIV_ERR_BAD_ARGUMENT},
       {binomial(500, 1.1), KIV_ERR_BAD_ARGUMENT},
+      {binomial(500, -0.1), KIV_ERR_BAD_ARGUMENT},
       {binomial(0, nan), KIV_OK},
       {hypergeometric(5, 6, 1), KIV_ERR_BAD_ARGUMENT},
+      {hypergeometric(5, -1, 1), KIV_ERR_BAD_ARGUMENT},
+      {hypergeometric(5, 1, 6), KIV_ERR_BAD_ARGUMENT},
       {hypergeometric(5, 1, -1), KIV_ERR_BAD_ARGUMENT},
       {negative_binomial(0, 0.5), KIV_ERR_BAD_ARGUMENT},
       {negative_binomial(nan, 0.5), KIV_ERR_BAD_ARGUMENT},
       {negative_binomial(INFINITY, 1), KIV_ERR_BAD_ARGUMENT},
       {negative_binomial(3, 0), KIV_ERR_BAD_ARGUMENT},
+      {negative_binomial(3, 1.1), KIV_ERR_BAD_ARGUMENT},
       {negative_binomial(3, 1e-10), KIV_ERR_BAD_ARGUMENT},
       {poisson(PoissonPtpe, -1), KIV_ERR_BAD_ARGUMENT},
       {poisson(PoissonPtpe, nan), KIV_ERR_BAD_ARGUMENT},
+      {poisson(PoissonPtpe, 0x1p31), KIV_ERR_BAD_ARGUMENT},
       {poisson(PoissonNormal, INFINITY), KIV_ERR_BAD_ARGUMENT},
       {poisson(2, 1), KIV_ERR_BAD_METHOD},
       {poisson(-1, 1), KIV_ERR_BAD_METHOD},
@@ -441,8 +441,10 @@ TEST_F(Integer, CheckTheChancesOfOutcomes) {
   EXPECT_EQ(draw(5, {0.4995, 0.4995}), 0);
   EXPECT_EQ(draw(19000000, {0.5005, 0.5004}), 0);  // tens of thousands of redraws
   EXPECT_EQ(draw(2000000000, {0, 0.5005, 0.5004}), 0);
-  for (const std::vector<double>& p : std::vector<std::vector<double>>{{}, {0.5}, {0.5, 0.5011}, {1.5, -0.5}, {1, NAN}})
+  for (const std::vector<double>& p :
+       std::vector<std::vector<double>>{{}, {0.5}, {0.5, 0.4989}, {0.5, 0.5011}, {1.5, -0.5}, {1, NAN}})
     EXPECT_EQ(draw(5, p), KIV_ERR_MULTINOMIAL_P);
+  EXPECT_EQ(draw(-1, {1}), KIV_ERR_BAD_ARGUMENT);
 }
 
 TEST(UniformBits, AreTheGeneratorsWordsWhereAllAreRandom) {

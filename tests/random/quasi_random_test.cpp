@@ -173,6 +173,10 @@ TEST(QuasiRandom, EndsWithTheLastPoint) {
     u64 k = 0xFFFFFFFF - u64(1000);
     ASSERT_EQ(__kivSkipAheadStream(stream.state, (k - 1) * dimen), 0);
     k *= dimen;
+    Stream skipped(stream);  // to the last point, and not beyond
+    EXPECT_EQ(__kivSkipAheadStream(skipped.state, 1000 * dimen), KIV_ERR_NO_SKIPAHEAD);
+    ASSERT_EQ(__kivSkipAheadStream(skipped.state, 999 * dimen), 0);
+    EXPECT_EQ(skipped.draw<u32>(1)[0], sequence.word(k + 999 * dimen));
     u32 r;
     EXPECT_EQ(__kiviBRngSobol(stream.state, 1001, &r), KIV_ERR_QRNG_EXHAUSTED);
     sequence.expect_next<u32>(stream, &k, 1000);

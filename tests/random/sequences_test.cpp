@@ -166,6 +166,7 @@ TEST(Sequences, StayWhatTheyAre) {
   PIN(0x17164932dd2944c1, run(_kivdRngBeta, 0, 1.5, 4, 1, 3));
   PIN(0x6f0d61741b2bc6ca, run(_kivsRngBeta, 0, 2, 32767, 0, 1));
   PIN(0x41b8d4d4e2983369, run(_kivsRngBeta, 0, 2, 32768, 0, 1));
+  PIN(0x121beae6f1d36253, run(_kivsRngBeta, 0, 50000, 0.99, 0, 1));
   PIN(0x1a80b84bb6787b5a, run(_kivdRngBeta, 0, 16777215, 2, 0, 1));
   PIN(0xc1cc4baf342067cc, run(_kivdRngBeta, 0, 16777216, 2, 0, 1));
   PIN(0xa84b4286dce1bb66, run(_kivsRngBeta, 0, 0.5, 1e8, 0, 1));

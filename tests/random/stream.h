@@ -47,6 +47,14 @@ class Stream {
     return bytes;
   }
 
+  // Goes on as a copy of itself, or from its saved image.
+  void replace(bool from_image) {
+    Stream next;
+    next.status = from_image ? __kivLoadStreamM(&next.state, image().data()) : __kivCopyStream(&next.state, state);
+    ASSERT_EQ(next.status, 0);
+    std::swap(state, next.state);
+  }
+
   StreamState* state = nullptr;
   int status = 0;
 };

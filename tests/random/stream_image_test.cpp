@@ -192,6 +192,7 @@ TEST(StreamImage, BringsNoTablesOfDistributions) {
       {DRAW(Binomial, 50, 0.3), 512, 376},
       {DRAW(Negbinomial, 2, 0.5), 1312, 520},
       {DRAW(Hypergeometric, 20, 8, 7), 64, 64},
+      {DRAW(Hypergeometric, 2, 1, 1), 16, 16},
   };
 #undef DRAW
   for (const auto& c : cases) {
@@ -200,7 +201,9 @@ TEST(StreamImage, BringsNoTablesOfDistributions) {
     ASSERT_EQ(c.draw(stream.state, r), 0);
     Image image = stream.image();
     std::fill_n(image.end() - c.table, c.bytes, 0);
-    ASSERT_EQ(c.draw(load(image).state, r), 0);
+    const Stream loaded = load(image);
+    ASSERT_EQ(loaded.status, 0) << c.table;
+    ASSERT_EQ(c.draw(loaded.state, r), 0);
     ASSERT_EQ(c.draw(stream.state, expected), 0);
     EXPECT_TRUE(std::equal(r, r + 100, expected)) << c.table;
   }
