@@ -2,9 +2,9 @@
 // group of sites that lie all left of, within or right of the breakpoints, and all functions: the group's callback
 // evaluates them, or the evaluator itself when there is none.
 //
-// The way of the site 2.5 to its value, on the cubic spline through t^3 at 0, 1, 2, 3 and 4:
+// The way of the site 2.5 to its value, on a spline that is x^3 and has the breakpoints 0, 1, 2, 3 and 4:
 //   interpolation/blocks.h   finds it in cell 3, and calls the evaluator
-//   piece_finder()           takes piece 2, which is 8 + 12 t + 6 t^2 + t^3, and t = 2.5 - 2
+//   piece_finder()           gives piece 2, which is 8 + 12 t + 6 t^2 + t^3, and t = 2.5 - 2
 //   evaluate_polynomials()   stores 15.625
 #pragma once
 #include "data_fitting/evaluation/polynomials.h"
@@ -65,20 +65,18 @@ template <class T> [[gnu::noinline]] void store_missing(const T* site, i64 n, T*
   }
 }
 
-template <class Kind, bool callback_form, class T, class Cell> i32 evaluate(const Block<T, Cell>& b, i64 function) {
-  if constexpr (is_step<Kind>) {
-    if (!b.der4[0]) return ZQ_OK;
-    if constexpr (callback_form) {
-      store_values(b, function, [&](i64 i) { return Kind::grouped(b, i); });
-    } else {
-      store_values(b, function, [&, grid = b.grid()](i64 i) { return Kind::plain(b, grid, i); });
-    }
-    const Rows<T> rows = b.rows(function);
-    store_missing(b.site, b.n, rows.r, rows.nder, rows.row);
-    return ZQ_OK;
+// Evaluates one step function. It has no derivatives.
+template <class Kind, bool callback_form, class T, class Cell>
+i32 evaluate_steps(const Block<T, Cell>& b, i64 function) {
+  if (!b.der4[0]) return ZQ_OK;
+  if constexpr (callback_form) {
+    store_values(b, function, [&](i64 i) { return Kind::grouped(b, i); });
   } else {
-    return evaluate_pieces<Kind, callback_form>(b, function);
+    store_values(b, function, [&, grid = b.grid()](i64 i) { return Kind::plain(b, grid, i); });
   }
+  const Rows<T> rows = b.rows(function);
+  store_missing(b.site, b.n, rows.r, rows.nder, rows.row);
+  return ZQ_OK;
 }
 
 // Has the group's callback evaluate all functions, and puts its results in their places whatever its status.
@@ -134,8 +132,10 @@ template <class Kind, bool callback_form, class T, class Cell> i32 run(Block<T, 
   }
   if constexpr (is_lookup<Kind>) {
     return look_up<callback_form>(b);
+  } else if constexpr (is_step<Kind>) {
+    return for_functions<callback_form>(b, [&](i64 j) { return evaluate_steps<Kind, callback_form>(b, j); });
   } else {
-    return for_functions<callback_form>(b, [&](i64 function) { return evaluate<Kind, callback_form>(b, function); });
+    return for_functions<callback_form>(b, [&](i64 j) { return evaluate_pieces<Kind, callback_form>(b, j); });
   }
 }
 
