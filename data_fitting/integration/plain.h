@@ -18,24 +18,22 @@ template <class T> struct Span {
 
   bool is_covered(Limit<T> from, Limit<T> to) const { return from.piece < begin && to.piece >= end; }
 
-  // A span is worth taking if the pair covers it. Otherwise what the pair leaves out must be subtracted again. That
-  // saves work if fewer pieces lie in only one of the two than in the pair; or than twice as many on a uniform grid,
-  // where it takes half the time to subtract them. And they may not be more than the span has. For the span 10 .. 19:
-  //   pieces of the limits      12, 18        8, 14   5, 14
-  //   not shared                     4            8      11
-  //   saved                          6            6       9
-  //   saved on a uniform grid       12           12      18
-  //   worth taking                 yes   if uniform      no
+  // A span is worth taking if the pair covers it. Otherwise the pieces that lie in only one of the two are added or
+  // subtracted, in place of those in the pair. That pays if they are fewer, or on a uniform grid, where they can take
+  // half the time, fewer than twice as many. And they may not be more than the span has. For the span 10 .. 19:
+  //   pieces of the limits   12, 18        8, 14   5, 14
+  //   in only one                 4            8      11
+  //   in the pair                 6            6       9
+  //   worth taking              yes   if uniform      no
   bool is_worth_taking(Limit<T> from, Limit<T> to, bool uniform) const {
-    const i64 not_shared = std::abs(from.piece - begin) + std::abs(to.piece - end);
-    const i64 saved = (uniform ? 2 : 1) * (to.piece - from.piece);
-    return is_covered(from, to) || (not_shared < saved && not_shared <= end - begin);
+    const i64 in_only_one = std::abs(from.piece - begin) + std::abs(to.piece - end);
+    const i64 too_many = (uniform ? 2 : 1) * (to.piece - from.piece);
+    return is_covered(from, to) || (in_only_one < too_many && in_only_one <= end - begin);
   }
 };
 
-// The same by way of a span: (from the lower limit to the span) + the span + (from there to the upper limit). Where
-// what was subtracted dwarfs the result, whose digits are lost then, or is no number, the pair itself is summed after
-// all.
+// Sums a pair by way of a span: (from the lower limit to the span) + the span + (from there to the upper limit). If
+// what was subtracted is no number, or dwarfs the result, whose digits are lost then, sum_pieces() does it after all.
 template <class T, PiecesOf<T> Pieces>
 [[gnu::noinline]] T sum_by_span(const Pieces& pieces, const Span<T>& span, Limit<T> from, Limit<T> to) {
   T sum, left_out = 0, largest = 0;  // `largest` of the numbers in a subtraction
@@ -76,13 +74,13 @@ template <class T, PiecesOf<T> Pieces> i32 integrate(const Block<T>& b) {
   Span<T> inner{}, outer{};
   if (spline.spans_known) {
     const auto [inner_sum, outer_sum] = b.span_table[b.fn];
-    const auto piece = [&](i64 cell) { return pieces.piece(cell, T(NAN)); };
-    inner = {piece(b.span_cell_b), piece(b.span_cell_c), inner_sum};
-    outer = {piece(b.span_cell_a), piece(b.span_cell_d), outer_sum};
+    const auto piece_inside = [&](i64 cell) { return pieces.piece(cell, T(NAN)); };
+    inner = {piece_inside(b.span_cell_b), piece_inside(b.span_cell_c), inner_sum};
+    outer = {piece_inside(b.span_cell_a), piece_inside(b.span_cell_d), outer_sum};
   }
 
-  // Pairs are turned round if their limits descend, or on non-uniform grids if their pieces do. There the limits of a
-  // pair within one piece stay as they are.
+  // Pairs are turned round if their limits descend; on a non-uniform grid without known spans if their pieces do, so
+  // that there the limits of a pair within one piece stay as they are.
   const bool by_limits = spline.grid.uniform || spline.spans_known;
   const auto sum = [&](Limit<T> from, Limit<T> to, bool descends) {
     if constexpr (Pieces::takes_spans) {

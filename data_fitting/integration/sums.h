@@ -1,5 +1,5 @@
 // The orders in which integrals of pieces are added up. They are part of the results, as are the lengths from which a
-// run is long, and chosen in polynomials.h, uniform_intervals.h, steps.h and any_order.h. F means floats, D doubles:
+// run is long. F means floats, D doubles:
 //
 //   kind                          grid          between two limits                         beside callbacks
 //   lines, cubics, D quadratics   non-uniform   add_long_run                               add_long_run
@@ -10,12 +10,8 @@
 //   D steps                       both          add_groups, long runs in sixteen lanes     add_up
 //   F steps, Subbotin, order 5+   both          add_up                                     add_up
 //
-// A pair that takes no known span, though there is one, counts as a long run. Beside a span, and for what is taken out
-// of it, lines to cubics use add_groups on a uniform grid. On others they use add_up, but add_down left of the pair;
-// higher orders use add_up beside it and add_down in it.
-//
-// D steps whose values lie in columns have no long runs, and their short runs between descending limits can be added by
-// add_up. Floats over more than 4096 pieces are cut into parts first, see long_runs.h.
+// add_whole() and accumulate_whole() in polynomials.h, steps.h and any_order.h choose them, and other orders where a
+// span is known. Floats over more than 4096 pieces are cut into parts first, see long_runs.h.
 //
 // Most sums run in several lanes, which are added at the end. So `add(sum, k)`, which adds piece k, is called with a
 // number, or with a vector for as many pieces from k on as it has lanes.

@@ -11,7 +11,7 @@ template <class T, int N> class UniformIntervals {
   static constexpr bool is_quadratic = N == ZQ_ORDER_QUADRATIC, is_cubic = N == ZQ_ORDER_CUBIC;
 
   static constexpr int weight_count = 12;
-  T weight_[weight_count];  // again and again, as group() wants them
+  T weight_[weight_count];  // repeated, as in the picture below
 
   // Adds interval k, or one for each lane of V.
   template <class V> V add(V sum, const T* c, i64 k) const {
@@ -29,8 +29,7 @@ template <class T, int N> class UniformIntervals {
     return sum;
   }
 
-  // A group is as many intervals as have two vectors of coefficients, or three if they are quadratics. These and their
-  // weights are then
+  // The coefficients of a group of intervals fill two vectors. Those of quadratics fill three, and meet these weights:
   //   c0 c1 c2 c0   c1 c2 c0 c1   c2 c0 c1 c2
   //   w0 w1 w2 w0   w1 w2 w0 w1   w2 w0 w1 w2
   using V = std::conditional_t<is_quadratic, Four<T>, Register<T>>;
@@ -45,7 +44,7 @@ template <class T, int N> class UniformIntervals {
     }
   }
 
-  // From how many intervals on a run between two limits is long, and added in lanes: lines, quadratics and cubics.
+  // From how many intervals on a run between two limits is long, for lines, quadratics and cubics.
   static constexpr i64 never = INT64_MAX, float_runs[] = {18, 34, 10}, double_runs[] = {never, never, 0};
   static constexpr i64 long_run = (is_double<T> ? double_runs : float_runs)[N - ZQ_ORDER_LINEAR];
 
@@ -57,6 +56,7 @@ template <class T, int N> class UniformIntervals {
 
   // Adds intervals begin .. end - 1 of a function with coefficients c.
   T add_run(T sum, const T* c, i64 begin, i64 end, Run run, bool spans_known) const {
+    // Where a span is known, every run counts as long, if any does.
     const bool in_lanes = long_run != never && (spans_known || end - begin >= long_run);
     if (!is_between(run) || !in_lanes) {
       return add_groups(
