@@ -22,9 +22,9 @@ struct StepLeft {
 };
 
 struct StepRight {
-  // The breakpoint that serves a site in `cell`: as a rule the one where the cell begins. But a site on a breakpoint
-  // can have the cell before it, from a caller's guess or from the uniform search, and from that search so can a site
-  // within rounding beyond it. Any other cell is taken at its word. For the breakpoints 10, 11 and 13:
+  // The breakpoint that serves a site in `cell`: as a rule the one where the cell begins. But a caller's guess and the
+  // uniform search can leave a site on a breakpoint in the cell before it, and that search also one within rounding
+  // beyond it. Any other cell is taken at its word. For the breakpoints 10, 11 and 13:
   //   site         9   10.5   11   11   12   13   14
   //   cell         0      1    2    1    1    2    3
   //   breakpoint   0      0    1    1    0    2    2

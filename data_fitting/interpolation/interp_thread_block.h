@@ -125,7 +125,7 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
   //   site                     9   10.2   10.7   11.5   12.5   14
   //   cell                     0      1      1      2      2    3
   //   piece                    0      0      0      1      1    1
-  //   piece between knots      0      0      1      1      2    2
+  //   Subbotin's piece         0      0      1      1      2    2
   //   piece of step function   0      0      0      1      1    2
   template <class Cell>
   void find_pieces(SiteGroup group, i64 n, const T* site, const Cell* cell, Cell* piece, T* origin) const {

@@ -27,9 +27,8 @@ template <class T, bool uniform> class NaturalCubic {
         corners_(derivatives_ + slices * n_),
         values_(corners_ + n_) {}
 
-  // Two or three breakpoints need no solver. With so few, a periodic function in rows may end elsewhere than it starts,
-  // and gets a spline with equal slopes at both ends: 3 t^2 - 2 t^3 from 0 to 1. In columns it is refused, as on longer
-  // grids. Callers may rely on either.
+  // Two or three breakpoints need no solver. A periodic function that ends elsewhere than it starts is refused in
+  // columns, as on longer grids. In rows it gets a spline with equal slopes at both ends, and callers may rely on that.
   i32 build_small() const {
     if (system_.is_periodic() && task_.y_hint == ZQ_LAYOUT_COLUMNS && !are_closed(task_)) return ZQ_ERR_PERIODIC;
     for (i64 j = 0; j < function_count(task_); ++j) {

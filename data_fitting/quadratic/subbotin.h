@@ -83,11 +83,11 @@ template <class T> class Subbotin {
   // Row i says sub[i] d[i - 1] + diagonal[i] d[i] + super[i] d[i + 1] = the right-hand side, which stands where d[i]
   // will. It equates the c2 of piece i that follows from the knot before it with the one from the knot after it.
   void build_rows(bool left_given, bool right_given) const {
-    // On a uniform grid the inner rows round in three ways, and on others all as the last one:
-    //   row                             breakpoint i + 1          half the right-hand side
-    //   before a given derivative       x[0] + round((i + 1) h)   round(alpha dy[i - 1]) + beta dy[i]
-    //   in a long system, beside none   x[0] + round((i + 1) h)   alpha dy[i - 1] + round(beta dy[i])
-    //   any other                       x[0] + (i + 1) h          round(alpha dy[i - 1]) + beta dy[i]
+    // On a uniform grid the inner rows round in three ways, and on others all as the second one:
+    //   row                               breakpoint i + 1          half the right-hand side
+    //   before a given derivative         x[0] + round((i + 1) h)   round(alpha dy[i - 1]) + beta dy[i]
+    //   after one, or in a short system   x[0] + (i + 1) h          round(alpha dy[i - 1]) + beta dy[i]
+    //   any other                         x[0] + round((i + 1) h)   alpha dy[i - 1] + round(beta dy[i])
     constexpr i64 max_short_rows = 64;
     const bool is_long = grid_.uniform && n_ - 2 - left_given - right_given > max_short_rows;
     T a = grid_.at(1) - t_[1];
