@@ -111,7 +111,7 @@ class SignalsBlocked {
 //
 // A loop that comes while they sleep and lasts 400 us, with typical times:
 //     0 us   the caller wakes the lookout, and starts
-//    35 us   the lookout is awake, and naps
+//    35 us   the lookout is awake, and naps; even the shortest nap takes 65 us
 //   100 us   it finds the loop still running, wakes the others, and takes part
 //   130 us   the others take part
 class Pool {
