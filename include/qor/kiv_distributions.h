@@ -121,8 +121,8 @@ int _kivdRngBeta(int method, StreamState* stream, int n, double* r, double p, do
 // The integers from a to b - 1, each with the same chance.
 int _kiviRngUniform(int method, StreamState* stream, int n, std::int32_t* r, std::int32_t a, std::int32_t b);
 
-// The generator's raw words, each of its `word_bytes` bytes (BrngProperties): r needs room for n of these. With
-// MCG59 and MCG31M1, all other numbers repeat what the words have shown: give words a stream of their own.
+// The generator's raw words, each of its `word_bytes` bytes (BrngProperties): r needs room for n of these. From MCG59
+// and MCG31M1, a distribution after the words draws the same numbers again: give words a stream of their own.
 int _kiviRngUniformBits(int method, StreamState* stream, int n, std::uint32_t* r);
 
 // Words whose bits are all random. Statuses: KIV_ERR_NO_UNIFORM_BITS for a generator that BrngId doesn't mark "bits".

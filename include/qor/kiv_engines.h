@@ -169,7 +169,7 @@ extern const VectorEngineProperty qor_kiv_sub_kernel_vrng_simd256_engine_propert
 
 // ---- Chunks
 
-// The core library's memory: link with -lqor_core. Null if there is none.
+// The core library's memory: link with -lqor_core. Null if none is left.
 void* qor_serv_allocate(std::size_t bytes, std::size_t alignment);
 void qor_serv_deallocate(void* block);
 

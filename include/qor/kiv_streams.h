@@ -25,10 +25,11 @@ int __kivNewStreamEx(StreamState** stream, std::uint32_t id, int n, const std::u
 //
 // It serves only requests for its own type:
 //    words    UniformBits
-//    doubles  the distributions of doubles, and Uniform of integers; for means below 27, and some beyond, Binomial,
-//             Hypergeometric, Negbinomial and PoissonPtpe
-//    floats   the distributions of floats, Bernoulli, Geometric, PoissonNormal and PoissonV; and those four beyond
-// Multinomial mostly takes both, as does Negbinomial for some large means: then no such stream serves.
+//    doubles  the distributions of doubles, and Uniform of integers
+//    floats   the distributions of floats, Bernoulli, Geometric, PoissonNormal and PoissonV
+//    either   Binomial, Hypergeometric, Negbinomial and PoissonPtpe: doubles for means below 27. For larger ones try
+//             floats, and doubles after KIV_ERR_ABSTRACT_TYPE
+//    none     Multinomial, which mostly needs both, as does Negbinomial with a small `a` and a large mean
 int __kiviNewAbstractStream(StreamState** stream, int n, std::uint32_t* buffer,
                             AbstractStreamCallback<std::uint32_t>* callback);
 int __kivdNewAbstractStream(StreamState** stream, int n, double* buffer, double a, double b,

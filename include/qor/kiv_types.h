@@ -114,10 +114,10 @@ using sBRngFn = int(StreamState* stream, int n, float* r, float a, float b);
 using dBRngFn = int(StreamState* stream, int n, double* r, double a, double b);
 using iBRngFn = int(StreamState* stream, int n, std::uint32_t* r);
 
-// A generator family, one row of the registry. The library uses its size and its routines, and only hands on the rest.
+// A generator family, one row of the registry. The library uses its size and its routines; the rest informs callers.
 struct BrngProperties {
   std::int32_t state_bytes;    // the whole stream block, its head included
-  std::int32_t seed_words;     // at least 1; what the built-in ones take, BrngId tells
+  std::int32_t seed_words;     // at least 1 in a row that is added; what the built-in ones take, BrngId tells
   std::int32_t zero_possible;  // 1 if a raw word can be 0
   std::int32_t word_bytes;     // of a raw word: 4, 8 or 16
   std::int32_t word_bits;      // that count in a raw word, at least 1

@@ -29,7 +29,7 @@ enum PuxModeWord : std::uint32_t {
   PUX_HA = 2,  // high accuracy
   PUX_EP = 3,  // enhanced performance
 
-  PUX_CONSISTENCY_MASK = 0xf0,  // as the environment variable has it; nothing here reads it
+  PUX_CONSISTENCY_MASK = 0xf0,  // set by the environment variable alone; nothing here reads it
   PUX_FLOAT_CONSISTENT = 0x10,
   PUX_DOUBLE_CONSISTEN = 0x20,
   PUX_RESTORE = 0x30,
@@ -45,7 +45,7 @@ enum PuxModeWord : std::uint32_t {
 
   PUX_RESERVED_MASK = 0x30000,
 
-  PUX_FTZDAZ_MASK = 0x3c0000,  // only if the field is ENABLE exactly, most functions take subnormal numbers for 0
+  PUX_FTZDAZ_MASK = 0x3c0000,  // ENABLE, and no other value, has most functions take subnormal numbers for 0
   PUX_FTZDAZ_ENABLE = 0x280000,
   PUX_FTZDAZ_DISABLE = 0x140000,
 
