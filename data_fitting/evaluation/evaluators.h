@@ -65,18 +65,20 @@ template <class T> [[gnu::noinline]] void store_missing(const T* site, i64 n, T*
   }
 }
 
-// Evaluates one step function. It has no derivatives.
-template <class Kind, bool callback_form, class T, class Cell>
-i32 evaluate_steps(const Block<T, Cell>& b, i64 function) {
-  if (!b.der4[0]) return ZQ_OK;
-  if constexpr (callback_form) {
-    store_values(b, function, [&](i64 i) { return Kind::grouped(b, i); });
+template <class Kind, bool callback_form, class T, class Cell> i32 evaluate(const Block<T, Cell>& b, i64 function) {
+  if constexpr (is_step<Kind>) {
+    if (!b.der4[0]) return ZQ_OK;
+    if constexpr (callback_form) {
+      store_values(b, function, [&](i64 i) { return Kind::grouped(b, i); });
+    } else {
+      store_values(b, function, [&, grid = b.grid()](i64 i) { return Kind::plain(b, grid, i); });
+    }
+    const Rows<T> rows = b.rows(function);
+    store_missing(b.site, b.n, rows.r, rows.nder, rows.row);
+    return ZQ_OK;
   } else {
-    store_values(b, function, [&, grid = b.grid()](i64 i) { return Kind::plain(b, grid, i); });
+    return evaluate_pieces<Kind, callback_form>(b, function);
   }
-  const Rows<T> rows = b.rows(function);
-  store_missing(b.site, b.n, rows.r, rows.nder, rows.row);
-  return ZQ_OK;
 }
 
 // Has the group's callback evaluate all functions, and puts its results in their places whatever its status.
@@ -132,10 +134,8 @@ template <class Kind, bool callback_form, class T, class Cell> i32 run(Block<T, 
   }
   if constexpr (is_lookup<Kind>) {
     return look_up<callback_form>(b);
-  } else if constexpr (is_step<Kind>) {
-    return for_functions<callback_form>(b, [&](i64 j) { return evaluate_steps<Kind, callback_form>(b, j); });
   } else {
-    return for_functions<callback_form>(b, [&](i64 j) { return evaluate_pieces<Kind, callback_form>(b, j); });
+    return for_functions<callback_form>(b, [&](i64 function) { return evaluate<Kind, callback_form>(b, function); });
   }
 }
 
