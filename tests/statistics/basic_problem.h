@@ -100,6 +100,12 @@ template <class T> struct Problem {
   Problem(const Problem&) = delete;
   ~Problem() { forget(); }
 
+  void select(std::vector<i64> variables) {
+    selection = std::move(variables);
+    task.variable_selection = selection.data();
+  }
+  bool selects(i64 i) const { return selection.empty() || selection[i]; }
+
   i64 place(i64 i, i64 j) const { return layout & rows ? i * n + j : j * p + i; }
   T weight(i64 j) const { return weights.empty() ? 1 : weights[j]; }
   T* array(SSArray SSTask::*which) { return task.*which; }
@@ -154,7 +160,7 @@ template <class T> struct Problem {
   }
 };
 
-// Each of these results is right, but for an error in units of the precision.
+// Each of these results is right for the selected variables, but for an error in units of the precision.
 template <class T> void expect_results(Problem<T>& q, u64 estimates, long double error) {
   std::vector<Sums> sums;
   for (i64 i = 0; i < q.p; ++i) sums.push_back(q.sums(i));
@@ -165,8 +171,9 @@ template <class T> void expect_results(Problem<T>& q, u64 estimates, long double
     if (!(estimates & v.estimate)) continue;
     SCOPED_TRACE(v.name);
     for (i64 i = 0; i < q.p; ++i) {
-      const long double expected = v.value(sums[i]);
-      expect_near(q.array(v.array)[i], expected, std::max(std::abs(expected), 1.0L));
+      if (!q.selects(i)) continue;
+      const long double expected = v.value(sums[i]), least_size = std::min(sums[i].w, 1.0L);  // weights may be tiny
+      expect_near(q.array(v.array)[i], expected, std::max(std::abs(expected), least_size));
     }
   }
   for (const Matrix& m : matrices) {
@@ -176,11 +183,13 @@ template <class T> void expect_results(Problem<T>& q, u64 estimates, long double
     for (i64 i = 0; i < q.p; ++i) {
       const i64 first = q.form == SS_MATRIX_PACKED_U ? i : 0, end = q.form == SS_MATRIX_PACKED_L ? i + 1 : q.p;
       for (i64 k = first; k < end; ++k) {
+        const T got = *next++;
+        if (!q.selects(i) || !q.selects(k)) continue;
         const Sums &a = sums[i], &b = sums[k];
         const long double size = std::sqrt(a.central[2] * b.central[2]);
         const bool correlation = m.estimate == SS_EST_CORRELATION && i != k;
         const long double divisor = correlation ? size : m.estimate == SS_EST_CROSS_PRODUCT ? 1 : a.w - a.w2 / a.w;
-        expect_near(*next++, q.cross_product(i, k, a, b) / divisor, size / divisor);
+        expect_near(got, q.cross_product(i, k, a, b) / divisor, size / divisor);
       }
     }
   }

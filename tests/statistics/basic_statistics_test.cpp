@@ -41,7 +41,7 @@ TYPED_TEST(BasicStatistics, AreRightAlone) {
 TYPED_TEST(BasicStatistics, StandLargeMeans) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {
-    Problem<T> q(4, 2000, layout, weighted, 1000);
+    Problem<T> q(17, 2000, layout, weighted, 1000);  // one variable more than are added up at once
     if (method == SS_METHOD_TWO_PASS) q.give_means();
     const u64 accurate = method == SS_METHOD_FAST ? 0 : u64(SS_EST_CENTRAL_MOMENT_2);
     ASSERT_EQ(q.run(SS_EST_COVARIANCE | accurate, method), SS_OK);
@@ -137,6 +137,7 @@ TYPED_TEST(BasicStatistics, OfAConstantAreExact) {
       for (T value : {T(1), T(0.1), T(-273.15), std::numeric_limits<T>::min()}) {
         SCOPED_TRACE(testing::Message() << n << " times " << value);
         Problem<T> q(3, n, layout, weighted);
+        if (weighted) q.weights.back() = 0;
         for (i64 i : {0, 2}) {
           double sum = 0;
           for (i64 j = 0; j < n; ++j) sum += q.x[q.place(i, j)] = q.weight(j) == 0 ? T(-5) : value;

@@ -39,7 +39,8 @@ TYPED_TEST(Portions, GiveWhatOneCallGives) {
   });
 }
 
-// A central sum goes on from the lower ones, and the task keeps those that no array holds.
+// A central sum goes on from the lower ones, and the task keeps those that no array holds. What isn't selected doesn't
+// count.
 TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
   using T = TypeParam;
   const T offset = sizeof(T) == 4 ? 300 : 1e6;
@@ -48,7 +49,8 @@ TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
   for (unsigned missing = 0; missing < 16; ++missing) {
     for (u64 estimate : {SS_EST_KURTOSIS, SS_EST_CENTRAL_MOMENT_4, SS_EST_CENTRAL_SUM_3, SS_EST_CENTRAL_SUM_4}) {
       SCOPED_TRACE(testing::Message() << "estimate " << estimate << ", missing arrays " << missing);
-      Problem<T> q(2, 2000, columns, false, offset);
+      Problem<T> q(3, 2000, columns, false, offset);
+      q.select({1, 0, 1});
       for (int k = 0; k < 4; ++k) {
         if (missing >> k & 1) q.task.*lower[k] = nullptr;
       }
@@ -61,14 +63,16 @@ TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
   }
 }
 
-// What is constant, or was so far, harms no other variable: here 3.7, normal numbers, and years in their order.
+// What is constant, or was so far, harms no other variable: here 3.7, normal numbers, and years in their order. With
+// weights, the second portion has a weight of 0, and -5 for 3.7.
 TYPED_TEST(Portions, StandConstants) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {
     Problem<T> q(3, 2000, layout, weighted);
     q.task.central_sum_2 = q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
+    if (weighted) std::fill_n(&q.weights[500], 500, T(0));
     for (i64 j = 0; j < q.n; ++j) {
-      q.x[q.place(0, j)] = T(3.7);
+      q.x[q.place(0, j)] = q.weight(j) == 0 ? T(-5) : T(3.7);
       q.x[q.place(2, j)] = T(j < 1100 ? 2023 : 2024);
     }
     ASSERT_EQ(run_portions(q, {500, 1000, 1500, 2000}, SS_EST_KURTOSIS | SS_EST_CORRELATION, method), SS_OK);
@@ -96,6 +100,9 @@ TYPED_TEST(Portions, DontGoOnFromWhatJoinsLater) {
       {SS_EST_MEAN, SS_EST_CENTRAL_SUM_2, SS_METHOD_ONE_PASS, SS_ERR_CENTRAL_SUM_2},
       {SS_EST_MEAN, SS_EST_COVARIANCE, SS_METHOD_ONE_PASS, SS_ERR_COVARIANCE},
       {SS_EST_CENTRAL_SUM_2, SS_EST_CENTRAL_SUM_4, SS_METHOD_TWO_PASS, SS_ERR_CENTRAL_SUM_4},
+      {SS_EST_MEAN, SS_EST_RAW_MOMENT_3, SS_METHOD_FAST, SS_ERR_RAW_MOMENT_3},
+      {SS_EST_MEAN, SS_EST_RAW_MOMENT_4, SS_METHOD_ONE_PASS, SS_ERR_RAW_MOMENT_4},
+      {SS_EST_MEAN, SS_EST_RAW_SUM_4, SS_METHOD_TWO_PASS, SS_ERR_RAW_SUM_4},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -113,6 +120,16 @@ TYPED_TEST(Portions, DontGoOnFromWhatJoinsLater) {
       EXPECT_EQ(q.arrays, before);
     }
   }
+}
+
+// Nor does a variable that is selected later.
+TYPED_TEST(Portions, DontGoOnWithAnotherVariable) {
+  Problem<TypeParam> q(2, 200, columns, false);
+  q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
+  q.select({1, 0});
+  ASSERT_EQ(run_portions(q, {100}, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_OK);
+  q.select({1, 1});
+  EXPECT_EQ(q.run_portion(100, 200, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_ERR_CENTRAL_SUM_3);
 }
 
 // By the fast method a variance may join: its raw moments tell the spread, even if the next values equal the mean.
@@ -244,6 +261,7 @@ TYPED_TEST(Portions, FollowAMeanThatMoves) {
   using T = TypeParam;
   const u64 estimates = SS_EST_COVARIANCE;
   Problem<T> q(3, 200, columns, false);
+  q.select({1, 0, 1});
   for (auto [first, end] : {std::pair{0, 1}, {1, 20}, {20, 200}}) {
     std::vector<T> so_far = std::exchange(q.accumulated, {0, 0});
     ASSERT_EQ(q.run_portion(0, end, SS_EST_CENTRAL_MOMENT_2, SS_METHOD_FAST), SS_OK);
@@ -362,14 +380,22 @@ TYPED_TEST(Portions, NeedWeightsThatAreNumbers) {
   }
 }
 
-// Sums go on even where the squares of the weights have underflown.
-TYPED_TEST(Portions, OfTinyWeightsHaveCrossProducts) {
+// Sums go on even where the squares of the weights have left the range. The task remembers those of order 3.
+TYPED_TEST(Portions, OfTinyAndHugeWeightsHaveSums) {
   using T = TypeParam;
-  for (u64 method : methods) {
-    Problem<T> q(3, 200, rows, true);
-    for (T& weight : q.weights) weight = std::ldexp(weight, std::numeric_limits<T>::min_exponent * 3 / 4);
-    ASSERT_EQ(run_portions(q, {10, 100, 200}, SS_EST_CROSS_PRODUCT, method), SS_OK);
-    expect_results(q, SS_EST_CROSS_PRODUCT, 2000);
+  const int size = std::numeric_limits<T>::max_exponent * 3 / 4;
+  for (auto [first, second] : {std::pair{-size, -size}, {size, size}, {size, 0}, {0, size}}) {
+    for (u64 method : methods) {
+      for (u64 estimates : {u64(SS_EST_CROSS_PRODUCT), all_sums & ~SS_EST_CENTRAL_SUM_3}) {
+        SCOPED_TRACE(testing::Message() << "weights of 2^" << first << " and 2^" << second << ", method " << method);
+        Problem<T> q(3, 200, rows, true);
+        q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
+        for (i64 j = 0; j < q.n; ++j) q.weights[j] = std::ldexp(q.weights[j], j < 100 ? first : second);
+        ASSERT_EQ(run_portions(q, {10, 100, 200}, estimates, method), SS_OK);
+        expect_results(q, SS_EST_CROSS_PRODUCT, 2000);
+        expect_results(q, estimates, error_of(method));
+      }
+    }
   }
 }
 
