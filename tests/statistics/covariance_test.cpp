@@ -428,15 +428,17 @@ TYPED_TEST(Covariance, PooledOfManyObservationsAndAnyWeights) {
   }
 }
 
-// Group 0 holds one value, whose plain sum is rounded.
+// Group 0 holds one value, whose plain sum is rounded. Group 2 holds 3,000 of one, then as many of another.
 TYPED_TEST(Covariance, OfAConstantGroupIsZero) {
   using T = TypeParam;
-  const i64 p = 1, n = 3000, selection[] = {1, 1};
+  const i64 p = 1, n = 9000, selection[] = {1, 1, 1};
   std::vector<T> x(n, T(0.1));
   std::vector<i64> groups(n);
-  x[n - 2] = 3;
-  groups[n - 2] = groups[n - 1] = 1;
-  T means[2], covariances[2];
+  x[2998] = 3;
+  groups[2998] = groups[2999] = 1;
+  std::fill_n(&x[3000], 3000, T(3));
+  std::fill_n(&groups[3000], 6000, 2);
+  T means[3], covariances[3];
   SSTask task{};
   set_data(task, p, n, columns, x.data());
   task.group_indices = groups.data();
@@ -448,6 +450,8 @@ TYPED_TEST(Covariance, OfAConstantGroupIsZero) {
   EXPECT_EQ(means[0], T(0.1));
   EXPECT_EQ(covariances[0], 0);
   EXPECT_NEAR(covariances[1], 4.205, 1e-5);
+  EXPECT_NEAR(means[2], 1.55, 1e-5);
+  EXPECT_NEAR(covariances[2], 1.45 * 1.45 * 6000 / 5999, 1e-5);
 }
 
 // Readings with a deviation of 0.05 whose sum has no digit left for that in a float.

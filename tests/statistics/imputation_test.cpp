@@ -113,11 +113,11 @@ std::vector<double> correlated(i64 p, i64 n) {
 template <class T> struct Imputation : StatisticsTest<T> {};
 TYPED_TEST_SUITE(Imputation, Precisions);
 
-// When whoever misses a variable misses all later ones, too, each is regressed on the earlier ones.
+// When whoever misses a variable misses all later ones, too, each is regressed on the earlier ones. The many
+// observations are added up block by block.
 TYPED_TEST(Imputation, StartsFromTheLikeliestMeanAndCovariance) {
   using T = TypeParam;
-  for (const i64 p : {1, 4, 70}) {
-    const i64 n = 10 * p + 200;
+  for (const auto& [p, n] : {std::pair<i64, i64>{1, 210}, {4, 240}, {70, 900}, {4, 100'000}}) {
     const std::vector<double> table = correlated(p, n);
     auto has = [=](i64 i, i64 j) { return j * 7 % n < n - (i + 1) * n / (3 * p); };
 

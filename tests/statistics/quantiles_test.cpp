@@ -74,7 +74,7 @@ TYPED_TEST(Quantiles, LieBetweenSortedNeighbours) {
 // Values that a sample tells nothing about, and infinite ones.
 TYPED_TEST(Quantiles, OfUnusualValues) {
   using T = TypeParam;
-  const i32 p = 1, n = 200'000, layout = rows, two = 2;
+  const i32 p = 1, n = 1'000'000, layout = rows, two = 2;  // to sort them takes the longest buffer
   std::vector<T> x(n, T(5));
   RandomPlaces places;
   for (i32 i = 0; i < n; i += 64) x[i + places.next(64)] = -1;  // just where the sample is taken
@@ -156,6 +156,7 @@ TYPED_TEST(Quantiles, OfAVariableWithANanAreNone) {
     EXPECT_TRUE(std::isnan(quantile_of(ozone, T(0.5), {1, 1, 1, 1, 0, 1, 1, 1, 1, T(0.1)})));
     EXPECT_EQ(quantile_of(ozone, T(0.5), {1, 1, 1, 1, 0, 1, 1, 1, 1, 0}), 21);
     EXPECT_EQ(quantile_of<T>({missing, 5}, 0.5, {0, 0}), 5);
+    EXPECT_TRUE(std::isnan(quantile_of<T>({5, 6, 7}, 0.5, {1, missing, 1})));
   }
 }
 
@@ -281,7 +282,7 @@ TYPED_TEST(Quantiles, OfWeightedValues) {
 // Sums of such weights are rounded, but a median between two of them is found.
 TYPED_TEST(Quantiles, OfEqualWeightsAreThoseOfUnitWeights) {
   using T = TypeParam;
-  for (i64 n : {3, 10, 1000, 8000}) {
+  for (i64 n : {3, 10, 1000, 8000, 8001}) {
     std::vector<T> x(n);
     for (i64 j = 0; j < n; ++j) x[j] = T(j * j);
     for (T weight : {T(1) / 3, T(0.1)}) {
@@ -371,7 +372,8 @@ TYPED_TEST(Quantiles, OfAShortStream) {
 TYPED_TEST(Quantiles, OfAStreamAreNear) {
   using T = TypeParam;
   const i64 p = 3, n = 50'000;
-  const std::vector<T> orders = {0, T(0.01), T(0.25), T(0.5), T(0.9), 1};
+  std::vector<T> orders;
+  for (int percent = 0; percent <= 100; ++percent) orders.push_back(T(percent) / 100);
   std::mt19937 engine;
   for (T epsilon : {T(0.001), T(0.01), T(0.1), T(0.45), T(0.8), T(1)}) {
     std::vector<T> by_rows(p * n), by_columns(p * n), sorted;

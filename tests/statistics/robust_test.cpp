@@ -120,6 +120,10 @@ TYPED_TEST(Robust, RankTestMendsOrRefuses) {
   EXPECT_EQ(this->test_rank(2, one), SS_OK);
   EXPECT_NEAR(one[0], 1.02, 1e-6);
   EXPECT_NEAR(one[3], 1.02, 1e-6);
+  const T nearly_one = 1 - std::numeric_limits<T>::epsilon();
+  T nearly[] = {1, nearly_one, nearly_one, 1};
+  EXPECT_EQ(this->test_rank(2, nearly), SS_OK);
+  EXPECT_NEAR(nearly[0], 1.02, 1e-6);
   const T unit = T(0x1p-20);
   T in_units[] = {unit * unit, unit, unit, 1}, small[] = {unit * unit, 0, 0, unit * unit};
   EXPECT_EQ(this->test_rank(2, in_units), SS_OK);
@@ -127,9 +131,11 @@ TYPED_TEST(Robust, RankTestMendsOrRefuses) {
   EXPECT_EQ(in_units[3], one[3]);
   EXPECT_EQ(this->test_rank(2, small), SS_OK);
   EXPECT_EQ(small[0], unit * unit);
-  std::vector<T> fourfold(16, T(1));  // three eigenvalues are 0
-  EXPECT_EQ(this->test_rank(4, fourfold.data()), SS_OK);
-  EXPECT_EQ(this->invert(4, fourfold.data()), SS_OK);
+  for (i64 p : {4, 8, 12, 20}) {  // of equal variables, so that all eigenvalues but one are 0
+    std::vector<T> ones(p * p, T(1));
+    EXPECT_EQ(this->test_rank(p, ones.data()), SS_OK) << p;
+    EXPECT_EQ(this->invert(p, ones.data()), SS_OK) << p;
+  }
   EXPECT_EQ(this->test_rank(2, zero), SS_ERR_COVARIANCE_RANK);
   EXPECT_EQ(this->test_rank(1, &negative), SS_ERR_COVARIANCE_RANK);
   EXPECT_EQ(this->test_rank(1, &nothing), SS_OK);
@@ -292,8 +298,8 @@ TYPED_TEST(Robust, FindsOutliers) {
 }
 
 // The weights that BACON gives, from a start or by its defaults.
-template <class T> std::vector<T> bacon(Data<T>& task, int start = 0) {
-  const T parameters[] = {T(start), T(0.05), T(0.005)};
+template <class T> std::vector<T> bacon(Data<T>& task, int start = 0, T alpha = T(0.05), T least_change = T(0.005)) {
+  const T parameters[] = {T(start), alpha, least_change};
   const i64 count = start ? 3 : 0;
   std::vector<T> weights(task.n, T(-1));
   task.outlier_params = parameters;
@@ -314,6 +320,16 @@ TYPED_TEST(Robust, OutliersBeginAtTheirLimit) {
     task.x[10] = T(factor * limit);
     EXPECT_EQ(bacon(task)[10], factor < 1) << factor;
   }
+}
+
+// The defaults also stand in for what is out of range.
+TYPED_TEST(Robust, OutliersByDefaultParameters) {
+  using T = TypeParam;
+  Data<T> task(2, 1000, rows, 50);
+  const std::vector<T> expected = bacon(task);
+  EXPECT_EQ(bacon(task, SS_BACON_INIT_MEDIAN), expected);
+  EXPECT_EQ(bacon(task, SS_BACON_INIT_MEDIAN, T(5), T(0)), expected);
+  EXPECT_EQ(bacon(task, SS_BACON_INIT_MEDIAN, T(-0.1), T(-1)), expected);
 }
 
 TYPED_TEST(Robust, OutliersAreTheSameAtAnyScale) {
