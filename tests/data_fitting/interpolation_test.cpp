@@ -196,6 +196,7 @@ TYPED_TEST(Interpolation, FollowsEveryKindOfSpline) {
         if (type == ZQ_TYPE_SUBBOTIN) piece += site[i] >= (spline.breakpoint(piece) + spline.breakpoint(piece + 1)) / 2;
         const T t = site[i] - spline.breakpoint(piece);
         for (const i64 k : derivatives) {
+          // From each derivative to the next the terms grow up to tenfold.
           const double precision = 200 * std::pow(10, k) * std::numeric_limits<T>::epsilon();
           EXPECT_NEAR(*r++, value(spline.piece(piece), order, t, int(k)), precision) << "derivative " << k;
         }
@@ -277,7 +278,7 @@ struct Group {
 
 TYPED_TEST(Interpolation, SendsEachGroupOfSitesToItsCallback) {
   using T = TypeParam;
-  Spline<T> spline(5, 2, 4);
+  Spline<T> spline(5, 2, 4, ZQ_TYPE_STANDARD, true);
   const std::vector<T> x = {spline.breakpoint(0), spline.breakpoint(2), spline.last()};
   const std::vector<T> few = {5, x[0], -2, x[1], -3, x[2], 4};
   std::vector<T> many;
@@ -303,6 +304,11 @@ TYPED_TEST(Interpolation, SendsEachGroupOfSitesToItsCallback) {
     EXPECT_EQ(left.sites, n / 7 * 2);
     EXPECT_EQ(right.sites, n / 7 * 2);
     EXPECT_EQ(left.calls, (n + 63) / 64);
+    spline.call.type = ZQ_INTERP_GIVEN_CELLS;  // those that came back
+    EXPECT_EQ(spline(site), r);
+    spline.call.re_cb = nullptr;
+    EXPECT_EQ(spline(site)[0], plain[0]);  // right of the breakpoints
+    spline.call.re_cb = Group::call<T>;
 
     // The last group's status comes back, and a negative one at once.
     right.status = 7;
@@ -556,7 +562,7 @@ TYPED_TEST(Interpolation, LetsTheCallerSearch) {
   };
   Spline<T> spline(20, 1, 4);
   spline.flags = {1, 1};
-  for (const i64 n : {25, 100}) {
+  for (const i64 n : {1, 25, 100}) {
     std::vector<T> site = spline.sites(n);
     for (T& s : site) s = std::nextafter(s, T(9));  // a guess below a breakpoint would stand
     spline.reset();
@@ -602,7 +608,10 @@ TYPED_TEST(Interpolation, AnswersForASingleSiteAtOnce) {
     std::vector<i64> flags;
     std::vector<T> expected;
   };
-  for (const Case& c : {Case{{1, 1, 1, 1}, {d[0], d[1], d[2], d[3]}}, {{0, 1, 0, 1}, {d[1], d[3]}}, {{}, {d[0]}}}) {
+  for (const Case& c : {Case{{1, 1, 1, 1}, {d[0], d[1], d[2], d[3]}},
+                        {{0, 1, 0, 1}, {d[1], d[3]}},
+                        {{0, 0, 0, 1}, {d[3]}},
+                        {{}, {d[0]}}}) {
     spline.flags = c.flags;
     EXPECT_EQ(spline({Expected::t}), c.expected);
   }
@@ -610,8 +619,14 @@ TYPED_TEST(Interpolation, AnswersForASingleSiteAtOnce) {
   for (const i64 x_hint : {ZQ_NO_HINT, ZQ_X_QUASI_UNIFORM, ZQ_X_UNIFORM}) {
     Spline<T> longer(40, 1, 4, ZQ_TYPE_STANDARD, x_hint == ZQ_X_UNIFORM);
     longer.task->x_hint = x_hint;
-    const std::vector<T> site = longer.sites(100);
-    EXPECT_EQ(longer.one_by_one(site), longer(site)) << x_hint;
+    const std::vector<T> site = longer.sites(100), expected = longer(site);
+    EXPECT_EQ(longer.one_by_one(site), expected) << x_hint;
+    for (const i64 type : {ZQ_INTERP_RETURN_CELLS, ZQ_INTERP_GIVEN_CELLS}) {
+      longer.call.type = type;
+      EXPECT_EQ(longer({site[50]})[0], expected[50]) << x_hint;
+      EXPECT_EQ(longer.cells[0], longer.cell(site[50])) << x_hint;
+      longer.cells.push_back(1);  // must not be read
+    }
   }
 
   Group group{.status = 7};  // whose status comes back as it is

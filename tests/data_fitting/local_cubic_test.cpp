@@ -48,16 +48,18 @@ TYPED_TEST(LocalCubic, MeetsItsConditionsInEveryForm) {
 
 // A derivative depends on its neighbourhood alone, so a part of the data gives the same inside.
 TYPED_TEST(LocalCubic, IsLocal) {
+  constexpr i64 nx = 300;  // too few for threads, and too many for one window
   for (const Entry& kind : {akima, bessel, hyman}) {
-    const auto whole = rough_problem<TypeParam>(4200, 1, ZQ_BC_FREE_END, false);
+    const auto whole = rough_problem<TypeParam>(4400, 1, ZQ_BC_FREE_END, false);
     const auto all = this->fit_all(whole, kind);
     for (i64 begin : {0, 1000, 2040, 4095}) {
       auto part = whole;
-      part.nx = 100;
-      part.x.assign(&whole.x[begin], &whole.x[begin] + 100);
-      part.y[0].assign(&whole.y[0][begin], &whole.y[0][begin] + 100);
+      part.nx = nx;
+      part.x.assign(&whole.x[begin], &whole.x[begin] + nx);
+      part.y[0].assign(&whole.y[0][begin], &whole.y[0][begin] + nx);
       const auto some = this->fit_all(part, kind);
-      for (i64 i = 4 * 3; i < 4 * 96; ++i) ASSERT_EQ(some.c[0][i], all.c[0][4 * begin + i]) << kind.name << " " << i;
+      for (i64 i = 4 * 3; i < 4 * (nx - 4); ++i)
+        ASSERT_EQ(some.c[0][i], all.c[0][4 * begin + i]) << kind.name << " " << i;
     }
   }
 }

@@ -79,6 +79,11 @@ TYPED_TEST(Task, IsCheckedBeforeItIsCreated) {
     EXPECT_EQ(this->create(&this->task, c.nx, c.x, c.x_hint, c.ny, c.y, c.y_hint, 0), c.status);
     EXPECT_EQ(this->task != nullptr, c.status == ZQ_OK);
   }
+  for (const i64 attribute : {ZQ_ATTR_Y, ZQ_ATTR_COEFF}) {  // which the last task lacks
+    TypeParam* out = y;
+    EXPECT_EQ(this->query(this->task, attribute, &out), ZQ_OK);
+    EXPECT_EQ(out, nullptr);
+  }
   SplineTaskHead* none_left = nullptr;
   EXPECT_EQ(qor_zq_kernel_DeleteTask(&none_left), ZQ_ERR_NULL_TASK);
 }
@@ -121,7 +126,8 @@ TYPED_TEST(Task, KnowsWhereEachFunctionLies) {
   }
   EXPECT_EQ(this->edit_spline(this->task, 4, 0, 0, nullptr, 0, nullptr, c, ZQ_LAYOUT_SEPARATE), ZQ_OK);
   EXPECT_EQ(this->edit_index(this->task, ZQ_ATTR_COEFF, 1, c + 7), ZQ_OK);
-  EXPECT_EQ(this->place(ZQ_ATTR_COEFF, 1), c + 7);
+  EXPECT_EQ(this->edit_spline(this->task, 4, 0, 0, nullptr, 0, nullptr, nullptr, ZQ_LAYOUT_SEPARATE), ZQ_OK);
+  EXPECT_EQ(this->place(ZQ_ATTR_COEFF, 1), c + 7);  // null keeps what is there
   EXPECT_EQ(this->edit_index(this->task, ZQ_ATTR_COEFF, 3, c), ZQ_ERR_INDEX);
   EXPECT_EQ(this->edit_index(this->task, ZQ_ATTR_COEFF, 1, nullptr), ZQ_ERR_COEFF);
 }
