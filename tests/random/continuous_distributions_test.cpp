@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cfenv>
 #include <cmath>
+#include <cstdlib>
 #include <functional>
 #include <numbers>
 #include <random>
@@ -108,18 +109,22 @@ template <class T> std::vector<Case<T>> all_cases() {
 #undef DRAW
 }
 
-// The first test, since a routine that was found once stays known.
+// In a process of its own, since a routine that was found once stays known.
 TEST(TriangularMultiplies, DoNothingWithoutTheCoreRoutine) {
-  const int one = 1;
-  const double two = 2, matrix = 3;
-  double b = 5;
-  auto multiply = [&] { qor_blas4pux_dptrmm("L", "L", "N", "N", &one, &one, &two, &matrix, &b, &one); };
-  core_hide_routine("qor_blas_dptrmm");
-  multiply();
-  core_hide_routine(nullptr);
-  EXPECT_EQ(b, 5);
-  multiply();
-  EXPECT_EQ(b, 30);
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [] {
+    const int one = 1;
+    const double two = 2, matrix = 3;
+    double b = 5;
+    auto multiply = [&] { qor_blas4pux_dptrmm("L", "L", "N", "N", &one, &one, &two, &matrix, &b, &one); };
+    core_hide_routine("qor_blas_dptrmm");
+    multiply();
+    const double untouched = b;
+    core_hide_routine(nullptr);
+    multiply();
+    std::exit(untouched == 5 && b == 30 ? EXIT_SUCCESS : EXIT_FAILURE);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(EXIT_SUCCESS), "");
 }
 
 template <class T> class Continuous : public testing::Test {
@@ -304,13 +309,14 @@ TYPED_TEST(Continuous, LetCallersGeneratorsComputeAsOutside) {
   row.dBRng = registered_doubles;
   Stream registered(u32(__kivRegisterBrng(&row)), {1}), fed;
   source = registered.state;
-  T buffer[1000], r[100];
-  by_precision<T>(__kivsNewAbstractStream, __kivdNewAbstractStream)(&fed.state, 1000, buffer, 0, 1, refill<T>);
+  constexpr int n = 1000;  // for which some distributions draw from others several times
+  T buffer[n], r[n];
+  by_precision<T>(__kivsNewAbstractStream, __kivdNewAbstractStream)(&fed.state, n, buffer, 0, 1, refill<T>);
   qor_pux_kernel_SetErrorCallBack(count_callback);
   qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);
   callers_mode = qor_pux_kernel_GetMode();
   for (const Case<T>& c : all_cases<T>())
-    for (const Stream* stream : {&registered, &fed}) EXPECT_EQ(c.draw(stream->state, 100, r), 0) << c.name;
+    for (const Stream* stream : {&registered, &fed}) EXPECT_EQ(c.draw(stream->state, n, r), 0) << c.name;
   expect_callers_settings();
   qor_pux_kernel_SetErrorCallBack(nullptr);
   qor_pux_kernel_SetMode(PUX_DEFAULT_MODE | PUX_FTZDAZ_DISABLE);
@@ -401,9 +407,11 @@ TYPED_TEST(Continuous, ReturnFromEveryCall) {
   EXPECT_EQ(gaussian_mv(0, stream.state, 1 << 16, r, 1 << 16, MatrixDiagonal, r, r), KIV_ERR_BAD_ARGUMENT);
   EXPECT_EQ(r[0], -7);
   constexpr T largest = std::numeric_limits<T>::max();
-  T middle = 0;
-  EXPECT_EQ(beta(0, stream.state, 1, &middle, largest, largest, 0, 1), 0);
-  EXPECT_EQ(middle, 0.5);
+  T x = 0;
+  EXPECT_EQ(beta(0, stream.state, 1, &x, largest, largest, 0, 1), 0);
+  EXPECT_EQ(x, 0.5);
+  EXPECT_EQ(chi_square(0, stream.state, 1, &x, 0), 0);
+  EXPECT_EQ(x, 0);
   for (const Case<T>& c : all_cases<T>()) {
     EXPECT_EQ(c.draw(stream.state, 0, r), 0) << c.name;
     c.draw(stream.state, -1, r + 1);

@@ -2,6 +2,7 @@
 #include <immintrin.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -82,7 +83,7 @@ Case multinomial(i32 trials, int k, double p) {
   chances[0] = p;
   return {title("multinomial", trials, k, p),
           [=](StreamState* stream, int n, i32* r) {
-            std::vector<i32> counts(std::size_t(std::max(n, 0)) * k);
+            std::vector<i32> counts(std::size_t(std::max(n, 0)) * k, -7);
             const int status = _kiviRngMultinomial(0, stream, n, counts.data(), trials, k, chances.data());
             for (int i = 0; i < n && status == 0; ++i) {
               const auto row = counts.begin() + std::ptrdiff_t(i) * k;
@@ -305,7 +306,10 @@ TEST_F(Integer, AreMadeOfSingleUniformNumbers) {
   };
   for (const auto& [c, u, expected] : cases) {
     i32 r;
-    EXPECT_EQ(draw_from_constant(c, u, 1, &r), 0) << c.name;
+    feenableexcept(FE_DIVBYZERO | FE_INVALID);  // which no caller gets to see
+    const int status = draw_from_constant(c, u, 1, &r);
+    fedisableexcept(FE_DIVBYZERO | FE_INVALID);
+    EXPECT_EQ(status, 0) << c.name;
     EXPECT_EQ(r, expected) << c.name << ", " << u;
   }
 }

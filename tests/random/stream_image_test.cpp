@@ -125,6 +125,8 @@ TEST(StreamImage, GoesThroughFiles) {
   EXPECT_EQ(file.load().status, KIV_ERR_FILE_OPEN);
   EXPECT_EQ(__kivSaveStreamF(stream.state, "/nowhere/at/all", -1), KIV_ERR_FILE_OPEN);
   EXPECT_EQ(__kivSaveStreamF(stream.state, "/dev/full", -1), KIV_ERR_FILE_CLOSE);
+  const Stream large(BRNG_SOBOL, {1});  // more than a file's buffer holds
+  EXPECT_EQ(__kivSaveStreamF(large.state, "/dev/full", -1), KIV_ERR_FILE_WRITE);
 }
 
 TEST(StreamImage, OlderVersionsStillLoad) {
