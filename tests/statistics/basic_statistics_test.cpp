@@ -41,11 +41,13 @@ TYPED_TEST(BasicStatistics, AreRightAlone) {
 TYPED_TEST(BasicStatistics, StandLargeMeans) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {
-    Problem<T> q(17, 2000, layout, weighted, 1000);  // one variable more than are added up at once
-    if (method == SS_METHOD_TWO_PASS) q.give_means();
-    const u64 accurate = method == SS_METHOD_FAST ? 0 : u64(SS_EST_CENTRAL_MOMENT_2);
-    ASSERT_EQ(q.run(SS_EST_COVARIANCE | accurate, method), SS_OK);
-    expect_results(q, SS_EST_COVARIANCE | accurate, 20000);
+    for (i64 p : {4, 17}) {  // no more than 16 variables are added up at once
+      Problem<T> q(p, 2000, layout, weighted, 1000);
+      if (method == SS_METHOD_TWO_PASS) q.give_means();
+      const u64 accurate = method == SS_METHOD_FAST ? 0 : u64(SS_EST_CENTRAL_MOMENT_2);
+      ASSERT_EQ(q.run(SS_EST_COVARIANCE | accurate, method), SS_OK);
+      expect_results(q, SS_EST_COVARIANCE | accurate, 20000);
+    }
   });
 }
 
@@ -129,7 +131,7 @@ TEST(BasicStatistics, OfManyFloatsDontDrift) {
 }
 
 // A constant has its value for its mean, no spread, and so no shape and no correlation. Its mean isn't exact in a plain
-// sum, by which the two-pass method is given it here. What has no weight doesn't count.
+// sum, by which the two-pass method is given it here. What has no weight doesn't count, and the weights may be small.
 TYPED_TEST(BasicStatistics, OfAConstantAreExact) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {
@@ -137,13 +139,17 @@ TYPED_TEST(BasicStatistics, OfAConstantAreExact) {
       for (T value : {T(1), T(0.1), T(-273.15), std::numeric_limits<T>::min()}) {
         SCOPED_TRACE(testing::Message() << n << " times " << value);
         Problem<T> q(3, n, layout, weighted);
-        if (weighted) q.weights.back() = 0;
+        for (T& weight : q.weights) weight /= 1024;
+        if (weighted && n != 49) q.weights.back() = 0;  // the first three have none either
         for (i64 i : {0, 2}) {
-          double sum = 0;
-          for (i64 j = 0; j < n; ++j) sum += q.x[q.place(i, j)] = q.weight(j) == 0 ? T(-5) : value;
-          q.array(&SSTask::mean)[i] = T(sum / double(n));
+          double sum = 0, total_weight = 0;
+          for (i64 j = 0; j < n; ++j) {
+            q.x[q.place(i, j)] = q.weight(j) == 0 ? T(-5) : value;
+            sum += double(q.weight(j)) * q.x[q.place(i, j)];
+            total_weight += q.weight(j);
+          }
+          q.array(&SSTask::mean)[i] = T(sum / total_weight);
         }
-        if (method == SS_METHOD_TWO_PASS && weighted) q.give_means();
         ASSERT_EQ(q.run(all_estimates, method), SS_OK);
         for (i64 i : {0, 2}) {
           if (method != SS_METHOD_TWO_PASS) {

@@ -48,17 +48,20 @@ TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
                                     &SSTask::central_moment_3};
   for (unsigned missing = 0; missing < 16; ++missing) {
     for (u64 estimate : {SS_EST_KURTOSIS, SS_EST_CENTRAL_MOMENT_4, SS_EST_CENTRAL_SUM_3, SS_EST_CENTRAL_SUM_4}) {
-      SCOPED_TRACE(testing::Message() << "estimate " << estimate << ", missing arrays " << missing);
-      Problem<T> q(3, 2000, columns, false, offset);
-      q.select({1, 0, 1});
-      for (int k = 0; k < 4; ++k) {
-        if (missing >> k & 1) q.task.*lower[k] = nullptr;
+      for (bool selective : {false, true}) {
+        SCOPED_TRACE(testing::Message() << "estimate " << estimate << ", missing arrays " << missing << ", selective "
+                                        << selective);
+        Problem<T> q(3, 2000, columns, false, offset);
+        if (selective) q.select({1, 0, 1});
+        for (int k = 0; k < 4; ++k) {
+          if (missing >> k & 1) q.task.*lower[k] = nullptr;
+        }
+        i32 expected = SS_OK;
+        if (estimate == SS_EST_KURTOSIS && !q.task.central_moment_2) expected = SS_ERR_CENTRAL_MOMENT_2;
+        if (estimate == SS_EST_CENTRAL_SUM_3 && !q.task.central_sum_3) expected = SS_ERR_CENTRAL_SUM_3;
+        ASSERT_EQ(run_portions(q, {1, 3, 700, 2000}, estimate, SS_METHOD_ONE_PASS), expected);
+        if (expected == SS_OK) expect_results(q, estimate, 100 * offset);
       }
-      i32 expected = SS_OK;
-      if (estimate == SS_EST_KURTOSIS && !q.task.central_moment_2) expected = SS_ERR_CENTRAL_MOMENT_2;
-      if (estimate == SS_EST_CENTRAL_SUM_3 && !q.task.central_sum_3) expected = SS_ERR_CENTRAL_SUM_3;
-      ASSERT_EQ(run_portions(q, {1, 3, 700, 2000}, estimate, SS_METHOD_ONE_PASS), expected);
-      if (expected == SS_OK) expect_results(q, estimate, 100 * offset);
     }
   }
 }
@@ -75,7 +78,8 @@ TYPED_TEST(Portions, StandConstants) {
       q.x[q.place(0, j)] = q.weight(j) == 0 ? T(-5) : T(3.7);
       q.x[q.place(2, j)] = T(j < 1100 ? 2023 : 2024);
     }
-    ASSERT_EQ(run_portions(q, {500, 1000, 1500, 2000}, SS_EST_KURTOSIS | SS_EST_CORRELATION, method), SS_OK);
+    const u64 estimates = SS_EST_KURTOSIS | SS_EST_CORRELATION | SS_EST_SUM;
+    ASSERT_EQ(run_portions(q, {500, 1000, 1500, 2000}, estimates, method), SS_OK);
     const T *const kurtosis = q.array(&SSTask::kurtosis), *const correlation = q.array(&SSTask::correlation);
     const Sums normal = q.sums(1), year = q.sums(2);
     EXPECT_TRUE(std::isnan(kurtosis[0]) && std::isnan(correlation[1]) && std::isnan(correlation[2]));
@@ -87,7 +91,8 @@ TYPED_TEST(Portions, StandConstants) {
   });
 }
 
-// An array that joins later holds nothing of the earlier portions. Either the call can do without it, or it is refused.
+// An array that joins later, here for the second time, lacks an earlier portion. Either the call can do without it, or
+// it is refused.
 TYPED_TEST(Portions, DontGoOnFromWhatJoinsLater) {
   using T = TypeParam;
   const struct {
@@ -103,13 +108,15 @@ TYPED_TEST(Portions, DontGoOnFromWhatJoinsLater) {
       {SS_EST_MEAN, SS_EST_RAW_MOMENT_3, SS_METHOD_FAST, SS_ERR_RAW_MOMENT_3},
       {SS_EST_MEAN, SS_EST_RAW_MOMENT_4, SS_METHOD_ONE_PASS, SS_ERR_RAW_MOMENT_4},
       {SS_EST_MEAN, SS_EST_RAW_SUM_4, SS_METHOD_TWO_PASS, SS_ERR_RAW_SUM_4},
+      {SS_EST_RAW_MOMENT_2, SS_EST_MEAN, SS_METHOD_FAST, SS_ERR_MEAN},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     Problem<T> q(2, 200, columns, false);
     const SSArray sum = q.task.central_sum_3, moment = q.task.central_moment_3;
     q.task.central_sum_3 = q.task.central_moment_3 = nullptr;
-    ASSERT_EQ(run_portions(q, {100}, c.first, c.method), SS_OK);
+    ASSERT_EQ(run_portions(q, {50}, c.first | c.then, c.method), SS_OK);
+    ASSERT_EQ(q.run_portion(50, 100, c.first, c.method), SS_OK);
     q.task.central_sum_3 = sum;
     q.task.central_moment_3 = moment;
     const std::vector<T> before = q.arrays;
@@ -256,13 +263,13 @@ TYPED_TEST(Portions, OfAConstantHaveNoCorrelationWhereItsMeanMoves) {
   }
 }
 
-// Here the same task finds it in between.
+// Here the same task finds it in between. A variable is dropped on the way.
 TYPED_TEST(Portions, FollowAMeanThatMoves) {
   using T = TypeParam;
   const u64 estimates = SS_EST_COVARIANCE;
   Problem<T> q(3, 200, columns, false);
-  q.select({1, 0, 1});
-  for (auto [first, end] : {std::pair{0, 1}, {1, 20}, {20, 200}}) {
+  for (auto [first, end] : {std::pair{0, 1}, {1, 20}, {20, 100}, {100, 200}}) {
+    if (first == 20) q.select({1, 0, 1});
     std::vector<T> so_far = std::exchange(q.accumulated, {0, 0});
     ASSERT_EQ(q.run_portion(0, end, SS_EST_CENTRAL_MOMENT_2, SS_METHOD_FAST), SS_OK);
     q.accumulated = std::move(so_far);
