@@ -428,16 +428,16 @@ TYPED_TEST(Covariance, PooledOfManyObservationsAndAnyWeights) {
   }
 }
 
-// Group 0 holds one value, whose plain sum is rounded. Group 2 holds 3,000 of one, then as many of another.
+// Group 0 holds one value, whose plain sum is rounded. Group 2 holds 2,000 of one, then as many of another.
 TYPED_TEST(Covariance, OfAConstantGroupIsZero) {
   using T = TypeParam;
-  const i64 p = 1, n = 9000, selection[] = {1, 1, 1};
+  const i64 p = 1, n = 7000, selection[] = {1, 1, 1};
   std::vector<T> x(n, T(0.1));
   std::vector<i64> groups(n);
   x[2998] = 3;
   groups[2998] = groups[2999] = 1;
-  std::fill_n(&x[3000], 3000, T(3));
-  std::fill_n(&groups[3000], 6000, 2);
+  std::fill_n(&x[3000], 2000, T(3));
+  std::fill_n(&groups[3000], 4000, 2);
   T means[3], covariances[3];
   SSTask task{};
   set_data(task, p, n, columns, x.data());
@@ -446,12 +446,16 @@ TYPED_TEST(Covariance, OfAConstantGroupIsZero) {
   task.group_means = means;
   task.group_covariances = covariances;
   task.group_storage = &SS_MATRIX_FULL;
-  ASSERT_EQ(this->pooled(&task, SS_EST_GROUP_COVARIANCE, SS_METHOD_ONE_PASS, core_services()), SS_OK);
-  EXPECT_EQ(means[0], T(0.1));
-  EXPECT_EQ(covariances[0], 0);
-  EXPECT_NEAR(covariances[1], 4.205, 1e-5);
-  EXPECT_NEAR(means[2], 1.55, 1e-5);
-  EXPECT_NEAR(covariances[2], 1.45 * 1.45 * 6000 / 5999, 1e-5);
+  const std::vector<T> ones(n, T(1));
+  for (const T* weights : {static_cast<const T*>(nullptr), ones.data()}) {
+    task.weights = weights;
+    ASSERT_EQ(this->pooled(&task, SS_EST_GROUP_COVARIANCE, SS_METHOD_ONE_PASS, core_services()), SS_OK);
+    EXPECT_EQ(means[0], T(0.1));
+    EXPECT_EQ(covariances[0], 0);
+    EXPECT_NEAR(covariances[1], 4.205, 1e-5);
+    EXPECT_NEAR(means[2], 1.55, 1e-5);
+    EXPECT_NEAR(covariances[2], 1.45 * 1.45 * 4000 / 3999, 1e-5);
+  }
 }
 
 // Readings with a deviation of 0.05 whose sum has no digit left for that in a float.
@@ -507,8 +511,10 @@ TYPED_TEST(Covariance, OfGroupsRefusesWhatIsMissing) {
   task.group_covariances = results + 3;
   expect(SS_ERR_METHOD);
   method = SS_METHOD_ONE_PASS;
+  task.group_selection = selection;
   expect(SS_ERR_GROUP_INDEX_VALUE);
   task.group_indices = groups;
+  task.group_selection = wrong_selection;
   expect(SS_ERR_GROUP_INDEX_VALUE);
   task.group_selection = selection;
   for (int k : {1, 2}) {

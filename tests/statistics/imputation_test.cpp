@@ -246,11 +246,12 @@ TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
   }
 }
 
-// How far imputed values lie from the true ones, in units of the data.
+// How far imputed values lie from the true ones, in units of the data. The other variables leave two of them a variance
+// of 13/3 and 13/9, and noise as large is added. Long data are imputed block by block.
 TYPED_TEST(Imputation, SuitsNumbersOfAnySize) {
   using T = TypeParam;
-  const i64 p = 3, n = 300;
-  auto miss = [=](double unit) {
+  const i64 p = 3;
+  auto miss = [=](double unit, i64 n) {
     std::vector<double> table = correlated(p, n);
     for (double& value : table) value *= unit;
     auto misses = [](i64 i, i64 j) { return i > 0 && (j + i) % 5 == 0; };
@@ -263,8 +264,9 @@ TYPED_TEST(Imputation, SuitsNumbersOfAnySize) {
     }
     return std::sqrt(squares / double(problem.missing));
   };
-  const double expected = miss(1);
-  for (double unit : {1e-16, 1e-12, 1e-5, 1e-4, 1e12}) EXPECT_NEAR(miss(unit), expected, 0.1 * expected) << unit;
+  const double expected = miss(1, 300);
+  for (double unit : {1e-16, 1e-12, 1e-5, 1e-4, 1e12}) EXPECT_NEAR(miss(unit, 300), expected, 0.1 * expected) << unit;
+  EXPECT_NEAR(miss(1, 100'000), std::sqrt(13 / 3.0 + 13 / 9.0), 0.04);
 }
 
 // Sixteen people: the height of eight, the blood pressure of the others, the age of all. The prior stops the call after

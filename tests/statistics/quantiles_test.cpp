@@ -74,7 +74,7 @@ TYPED_TEST(Quantiles, LieBetweenSortedNeighbours) {
 // Values that a sample tells nothing about, and infinite ones.
 TYPED_TEST(Quantiles, OfUnusualValues) {
   using T = TypeParam;
-  const i32 p = 1, n = 1'000'000, layout = rows, two = 2;  // to sort them takes the longest buffer
+  const i32 p = 1, n = 1'000'000, layout = rows, two = 2;  // to sort them takes about the longest buffer
   std::vector<T> x(n, T(5));
   RandomPlaces places;
   for (i32 i = 0; i < n; i += 64) x[i + places.next(64)] = -1;  // just where the sample is taken
@@ -152,6 +152,10 @@ TYPED_TEST(Quantiles, OfAVariableWithANanAreNone) {
         EXPECT_EQ(deviations[1], 2.5);
       }
     }
+    std::vector<T> many(20'000);
+    std::iota(many.begin(), many.end(), T(0));
+    many[123] = missing;
+    EXPECT_TRUE(std::isnan(quantile_of(many, T(0.5))));  // found by selection, without a sort
     EXPECT_TRUE(std::isnan(quantile_of<T>({missing}, 1)));
     EXPECT_TRUE(std::isnan(quantile_of(ozone, T(0.5), {1, 1, 1, 1, 0, 1, 1, 1, 1, T(0.1)})));
     EXPECT_EQ(quantile_of(ozone, T(0.5), {1, 1, 1, 1, 0, 1, 1, 1, 1, 0}), 21);
@@ -245,6 +249,7 @@ TYPED_TEST(Quantiles, OfWeightedValues) {
       {{7, -infinity<T>, 6, infinity<T>}, {1, 0, 1, 0}, 1, 7},
       {{9, not_a_number<T>, 1, 3, 2}, {1, 0, 1, 1, 2}, 0.25, T(1.125)},
       {{7, 6, 9}, {T(0.1), T(0.7), T(0.1)}, 1, 9},
+      {{7, 9}, {1, T(1e-10)}, 1, 9},
       {{0, 1, 1}, {2, 5, 1}, 0.5, 1},  // the order of equal values doesn't count
       {{0, 1, 1}, {2, 1, 5}, 0.5, 1},
       {{0, 4, 4, 9}, {3, 2.5, 2, 0.5}, 0.5, 2},
@@ -366,6 +371,12 @@ TYPED_TEST(Quantiles, OfAShortStream) {
   EXPECT_EQ(stream.results, (std::vector<T>{-1, -1, -1}));
   EXPECT_EQ(stream.add({}, SS_METHOD_STREAM_COMPUTE | SS_METHOD_STREAM_ADD), SS_OK);
   EXPECT_EQ(stream.results, (std::vector<T>{1, 2, 2}));
+
+  Stream<T> growing(1, rows, T(0.1), {T(0.5)});  // asked after each observation
+  for (int n = 1; n < 100; ++n) {
+    ASSERT_EQ(growing.add({T(n)}, SS_METHOD_STREAM_COMPUTE), SS_OK);
+    EXPECT_NEAR(growing.results[0], 0.5 * n, 0.1 * n + 1);
+  }
 }
 
 // The ranks are as near as promised, whatever the portions, the layout and the threads, which change nothing.

@@ -121,9 +121,9 @@ TYPED_TEST(Robust, RankTestMendsOrRefuses) {
   EXPECT_NEAR(one[0], 1.02, 1e-6);
   EXPECT_NEAR(one[3], 1.02, 1e-6);
   const T nearly_one = 1 - std::numeric_limits<T>::epsilon();
-  T nearly[] = {1, nearly_one, nearly_one, 1};
-  EXPECT_EQ(this->test_rank(2, nearly), SS_OK);
-  EXPECT_NEAR(nearly[0], 1.02, 1e-6);
+  T nearly[] = {1, nearly_one, 0, nearly_one, 1, 0, 0, 0, 1};
+  EXPECT_EQ(this->test_rank(3, nearly), SS_OK);
+  EXPECT_NEAR(nearly[0], 1.01, 1e-6);
   const T unit = T(0x1p-20);
   T in_units[] = {unit * unit, unit, unit, 1}, small[] = {unit * unit, 0, 0, unit * unit};
   EXPECT_EQ(this->test_rank(2, in_units), SS_OK);
@@ -228,7 +228,9 @@ TYPED_TEST(Robust, AbsoluteDeviationsRefuseWhatIsMissing) {
   method |= SS_METHOD_TWO_PASS;
   expect(SS_ERR_MEAN);
   method = SS_METHOD_FAST;
+  of_median = 5;
   expect_no_memory([&] { return this->deviations(&task, estimates, method, core_services()); });
+  EXPECT_EQ(of_median, 0);
   EXPECT_EQ(of_mean, 0);
 }
 
@@ -598,13 +600,14 @@ TYPED_TEST(Robust, CovarianceSolvesItsEquations) {
   }
 }
 
-// Each variable in units of its own. The last one is constant.
+// Each variable in units of its own. The last one is constant, in most cases but for an outlier.
 TYPED_TEST(Robust, UnitsDontMatter) {
   using T = TypeParam;
   for (i64 p : {2, 3, 5}) {
     const i64 n = 400;
     RobustData<T> plain(p, n, rows, 60), scaled(p, n, rows, 60);
     std::fill(plain.x.end() - n, plain.x.end(), T(273.15));
+    if (p > 2) plain.x.back() = 400;
     auto exponent = [](i64 i) { return int(i % 2 ? -17 - i : 9 * i); };
     for (i64 k = 0; k < p * n; ++k) scaled.x[k] = std::ldexp(plain.x[k], exponent(k / n));
     EXPECT_EQ(bacon(scaled, SS_BACON_INIT_MAHALANOBIS), bacon(plain, SS_BACON_INIT_MAHALANOBIS)) << p;
@@ -635,6 +638,7 @@ TYPED_TEST(Robust, CovarianceByDefaultParameters) {
   const std::vector<T> expected = covariance_with({T(0.495), T(0.001), T(0.001), 100});
   EXPECT_EQ(covariance_with({}), expected);
   EXPECT_EQ(covariance_with({T(0.6), 1, 0, -1}), expected);
+  EXPECT_EQ(covariance_with({T(0.6), 0, 0, -1}), expected);
 }
 
 TYPED_TEST(Robust, CovarianceInItsForms) {
