@@ -65,6 +65,8 @@ template <class T> T middle(T a, T b) {
 //     order    0   0.25  0.4375  0.5   1
 //     target   0   1     1.75    2     4
 //     result   1   1.5   1.75    2.5   4
+//
+// The median of 10 and 20 with weights of 1 and 3 has the target 2, which a third of the weight of 20 reaches: 13.3.
 template <class T, class S> T weighted_quantile(std::span<const WeightedValue<T>> v, WeightSum<S> total, T order) {
   const i64 n = std::ssize(v), weighted = std::count_if(v.begin(), v.end(), [](auto item) { return item.counts(); });
   const i64 counted = weighted > 0 ? weighted : n;

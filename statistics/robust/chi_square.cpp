@@ -115,7 +115,16 @@ class Quantile {
   }
 
   // Where the bracket is divided next, as a fraction of its width. Regula falsi alone might move the same end for ever,
-  // by less and less.
+  // by less and less. With 2 degrees of freedom, where Q = e^-y, the search for y = 0.0001 goes like this:
+  //
+  //   bracket            fraction
+  //   0        1.0625    0.5       halfway at first
+  //   0        0.53125   0.99976   regula falsi
+  //   0        0.53112   0.99976
+  //   0        0.53099   0.49988   the upper end has moved three times: half that fraction, and half again
+  //   0        0.26543   0.24994
+  //   ...
+  //   0.00002  0.00052   0.5       the lower end has moved: halfway again
   class Division {
     enum End { neither, lower, upper } moved_ = neither;
     int in_a_row_ = 0;
