@@ -56,8 +56,9 @@ template <class T, class Cell, class Find> i32 store_values(const Block<T, Cell>
   return ZQ_OK;
 }
 
-// A step function has no value at a site that is no number: such a site itself is stored in its row. The rows come as
-// single arguments, which cost a call for one site less.
+// Stores each site that is no number in its own row, where a result that doesn't depend on the site would hide it: a
+// step's value, or a polynomial's highest derivative. `r`, `nder` and `row` are those of Rows; a call for one site is
+// slower if they come as one argument.
 template <class T> [[gnu::noinline]] void store_missing(const T* site, i64 n, T* r, i64 nder, const i64* row) {
   if (!any_missing(site, n)) return;
   for (i64 i = 0; i < n; ++i) {

@@ -5,6 +5,7 @@
 // within and right of the breakpoints, and each group goes with its callback to a callback evaluator.
 #pragma once
 #include "data_fitting/dispatch.h"
+#include "data_fitting/evaluation/evaluators.h"
 #include "data_fitting/interpolation/interp_thread_block.h"
 
 inline namespace fitting {
@@ -78,10 +79,12 @@ template <class T, class Cell> class SiteBlocks {
     const T* const site = sites(first, n);
     Cell* const cell = cells(first);
     i32 status = b_.type == ZQ_INTERP_GIVEN_CELLS ? ZQ_OK : search(n, site, cell);
+    const bool marks_missing = needs_marks(n, site);
     for (i64 function = 0; function < b_.ny && status >= 0; ++function) {
       T* const r = b_.layout.native ? b_.r + (function * b_.nsite + first) * b_.nder : staging_;
       std::fill_n(r, n * b_.nder, T(0));
       status = evaluate(_Interpolate1DDispatch<T, Cell>[b_.kind], b_.grid.x, n, site, function, cell, nullptr, r, {});
+      if (marks_missing) mark_missing(n, site, nullptr, r);
       if (status >= 0) copy_out(function, first, n, r);
     }
     return status;
@@ -140,7 +143,23 @@ template <class T, class Cell> class SiteBlocks {
     Cell piece[sites_per_block];
     T origin[sites_per_block];
     b_.find_pieces(group, n, site, cell, piece, origin);
-    return evaluate(kernel, origin, n, site, 0, piece, row, results, b_.callback(group));
+    const GroupCallback<T> callback = b_.callback(group);
+    const i32 status = evaluate(kernel, origin, n, site, 0, piece, row, results, callback);
+    if (!callback.cb && needs_marks(n, site)) {
+      for (i64 function = 0; function < b_.ny; ++function) {
+        mark_missing(n, site, row, results + function * fn_stride() * b_.nder);
+      }
+    }
+    return status;
+  }
+
+  // The evaluators take a polynomial's highest derivative from the coefficients alone, so it is a number even where the
+  // site is none. Is it asked for at such a site?
+  bool needs_marks(i64 n, const T* site) const { return b_.highest >= 0 && any_missing(site, n); }
+
+  // Puts these sites themselves in place of one function's highest derivative.
+  void mark_missing(i64 n, const T* site, const i64* row, T* r) const {
+    evaluation::store_missing(site, n, r + b_.highest, b_.nder, row);
   }
 
   i32 evaluate(ZqEvalKernel<T, Cell>* kernel, const T* x, i64 n, const T* site, i64 function, const Cell* cell,

@@ -90,6 +90,7 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
   i64 ny;
   i64 nder = 0;      // derivative orders asked for
   i64 der4[4] = {};  // the first four of them
+  i64 highest = -1;  // the place of a polynomial's highest derivative among them; -1: nobody asks for it
   i64 int_flags;
   T site_step;
   ResultLayout layout;
@@ -104,6 +105,7 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
         ny(function_count(*arguments.task)) {
     for (i64 order = 0; order < this->ndorder; ++order) {
       const bool asked = this->derivative_flag(order);
+      if (asked && order == this->task->order - 1) highest = nder;
       nder += asked;
       if (order < 4) der4[order] = asked;
     }

@@ -66,7 +66,8 @@ template <class T> i32 interpolate_single(const InterpArguments<T>& a, i64 searc
   for (i64 order = 0; order < a.ndorder; ++order) asked[order] = a.derivative_flag(order) == 1;
   if (a.ndorder >= 0 && !asked[1] && !asked[2] && !asked[3]) asked[0] = true;
   const T* const c = task.coeff[0] + interval * task.order;
-  const std::array<T, 4> derivatives = single_derivatives(c, task.order, site - grid.at(interval));
+  std::array<T, 4> derivatives = single_derivatives(c, task.order, site - grid.at(interval));
+  if (std::isnan(site)) derivatives[task.order - 1] = site;  // this one comes from a coefficient alone
   T* r = a.r;
   for (int order = 0; order < 4; ++order) {
     if (asked[order]) *r++ = derivatives[order];

@@ -130,7 +130,8 @@ std::int32_t qor_zq_kernel_dZQSearch1D(const SplineTask<double>* task, std::int6
                                        ZqSearchCallback<double>* search_cb, void* search_params,
                                        const ThreaderServices* services);
 
-// Evaluates all functions and their derivatives at nsite sites. Beyond the breakpoints the outermost pieces go on. The
+// Evaluates all functions and their derivatives at nsite sites. Beyond the breakpoints the outermost pieces go on.
+// Where a site is NaN, so are its results, but for derivatives that are 0 everywhere, such as those of steps. The
 // results mustn't overlap the sites.
 //   type                 a ZQ_INTERP_ code
 //   ndorder, dorder      that many flags, std::int32_t or std::int64_t by the task's flag: 1 at k asks for derivative

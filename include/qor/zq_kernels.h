@@ -62,7 +62,8 @@ template <class T> using AprioriSpanTable = const AprioriSpan<T>*;
 
 // Evaluates function `fn` at a block of sites, or in the callback form all functions. That form gets in `cell` the
 // number of each site's piece, and in `x` the breakpoint that the piece is written around; but look-ups get cells and
-// breakpoints in both forms. Derivatives that a kind hasn't are left as they are.
+// breakpoints in both forms. Derivatives that a kind hasn't are left as they are, and a polynomial's highest one comes
+// from its coefficients even where the site is NaN.
 // ZQ_OK, ZQ_ERR_NO_MEMORY, the ZQ_ERR_LOOKUP_ statuses, or the status of the callback.
 #define ZQ_EVAL_ARGUMENTS(A, Z, T, Cell)                                                                               \
   A(std::int64_t, nx) A(const T*, x) A(std::int64_t, x_hint) A(const T*, ic) A(std::int64_t, ic_type)                  \

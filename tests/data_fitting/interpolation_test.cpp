@@ -389,33 +389,58 @@ TYPED_TEST(Interpolation, PutsTheResultsOfCallbacksAndSplineInPlaceByEveryWay) {
   }
 }
 
-// Whatever the other sites get, a callback that ignores its sites included.
+// Whatever the other sites get. Nothing but the derivatives of steps and a callback's own results are numbers there.
 TYPED_TEST(Interpolation, GivesNoNumberForASiteThatIsNone) {
   using T = TypeParam;
-  ZqEvalCallback<T>* const constant = [](i64* n, i64*, const T*, T* r, void*, void*) -> i32 {
-    std::fill_n(r, *n, T(99));
+  ZqEvalCallback<T>* const constant = [](i64* n, i64*, const T*, T* r, void* results_per_site, void*) -> i32 {
+    std::fill_n(r, *n * *static_cast<i64*>(results_per_site), T(99));
     return ZQ_OK;
   };
-  for (const auto& [order, type] :
-       {std::pair{4, ZQ_TYPE_STANDARD}, {3, ZQ_TYPE_SUBBOTIN}, {0, ZQ_TYPE_STEP_LEFT}, {0, ZQ_TYPE_STEP_RIGHT}}) {
-    for (ZqEvalCallback<T>* const beyond : {decltype(constant)(nullptr), constant}) {
-      Spline<T> spline(20, 1, order, type);
-      spline.call.le_cb = spline.call.re_cb = beyond;
-      for (const i64 n : {1, 31, 705}) {
-        std::vector<T> site = spline.sites(n);
-        std::fill_n(site.rbegin(), n / 4, T(4));  // a few blocks lie beyond the breakpoints
-        const std::vector<T> expected = spline(site);
-        for (i64 i = 0; i < n; i += 9) site[i] = T(NAN);
-        for (const i64 hint : {ZQ_NO_HINT, ZQ_SITES_SORTED}) {
-          core_set_threads(hint ? 3 : 1);
-          spline.call.site_hint = hint;
-          const std::vector<T> r = spline(site);
-          for (i64 i = 0; i < n; ++i) {
-            ASSERT_TRUE(i % 9 ? r[i] == expected[i] : std::isnan(r[i]))
-                << "order " << order << ", type " << type << ", site " << i << " of " << n << ", hint " << hint;
+  struct Request {
+    i64 order, type;
+    std::vector<i64> flags;
+  };
+  for (const auto& [order, type, flags] : {Request{2, ZQ_TYPE_STANDARD, {0, 1}},
+                                           {2, ZQ_TYPE_STANDARD, {1, 1}},
+                                           {3, ZQ_TYPE_STANDARD, {0, 1, 1}},
+                                           {3, ZQ_TYPE_SUBBOTIN, {0, 0, 1}},
+                                           {4, ZQ_TYPE_STANDARD, {1}},
+                                           {4, ZQ_TYPE_STANDARD, {1, 0, 0, 1}},
+                                           {5, ZQ_TYPE_STANDARD, {0, 0, 0, 0, 1}},
+                                           {12, ZQ_TYPE_STANDARD, {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}},
+                                           {0, ZQ_TYPE_STEP_LEFT, {1}},
+                                           {0, ZQ_TYPE_STEP_RIGHT, {1}},
+                                           {0, ZQ_TYPE_STEP_LEFT, {0, 1}}}) {
+    for (const i64 ny : {1, 2}) {
+      for (const char* callbacks : {"none", "beyond", "all"}) {
+        Spline<T> spline(20, ny, order, type);
+        spline.flags = flags;
+        const i64 nder = std::count(flags.begin(), flags.end(), 1);
+        i64 results_per_site = ny * nder;
+        spline.call.le_params = spline.call.re_params = spline.call.i_params = &results_per_site;
+        if (*callbacks != 'n') spline.call.le_cb = spline.call.re_cb = constant;
+        if (*callbacks == 'a') spline.call.i_cb = constant;
+        const T missing = spline.call.i_cb ? T(99) : order == 0 && !flags[0] ? T(0) : T(NAN);
+        for (const i64 n : {1, 31, 705}) {
+          std::vector<T> site = spline.sites(n);
+          std::fill_n(site.rbegin(), n / 4, T(4));  // a few blocks lie beyond the breakpoints
+          const std::vector<T> expected = spline(site);
+          for (i64 i = 0; i < n; i += 9) site[i] = T(NAN);
+          for (const i64 hint : {ZQ_NO_HINT, ZQ_SITES_SORTED}) {
+            core_set_threads(hint ? 3 : 1);
+            spline.call.site_hint = hint;
+            spline.call.r_hint = hint ? ZQ_RESULTS_FUNCTION_ORDER_SITE : ZQ_NO_HINT;
+            const std::vector<T> r = spline(site);
+            for (i64 k = 0; k < i64(r.size()); ++k) {
+              const i64 i = k / nder % n;
+              const T wanted = i % 9 ? expected[k] : missing;
+              ASSERT_TRUE(r[k] == wanted || (std::isnan(r[k]) && std::isnan(wanted)))
+                  << "order " << order << ", type " << type << ", callbacks: " << callbacks << ", result " << k
+                  << " at site " << i << " of " << n << ", hint " << hint;
+            }
           }
+          spline.call.site_hint = spline.call.r_hint = ZQ_NO_HINT;
         }
-        spline.call.site_hint = ZQ_NO_HINT;
       }
     }
   }
