@@ -104,10 +104,11 @@ template <class T> class Spline : public PatternlessSpline<T> {
     return sum;
   }
 
-  // Both sides ascend, and in the middle they change places.
+  // Both sides ascend, and change places twice. The first pair lies left of the breakpoints, and the last one right.
   Pairs<T> pairs(i64 n) const {
     Pairs<T> pairs = {this->sites(n), this->sites(n)};
     for (T& limit : pairs.second) limit = T(0.9) + T(0.2) * limit;
+    pairs.second.front() = -2;
     pairs.second.back() = 4;
     return pairs;
   }

@@ -34,7 +34,12 @@ TYPED_TEST(LocalCubic, MeetsItsConditionsInEveryForm) {
           core_set_threads(1);
           const auto first = this->fit_all(p, kind);
           ASSERT_EQ(first.status, ZQ_OK);
-          for (int j = 0; j < 5; ++j) check_cubics(p, p.y[j], first.c[j].data(), 1);
+          for (int j = 0; j < 5; ++j) {
+            check_cubics(p, p.y[j], first.c[j].data(), 1);
+            if (kind.name == hermite.name && bc_type == ZQ_BC_PERIODIC) {
+              ASSERT_EQ(first.c[j][1], p.bc[0]);
+            }
+          }
           for (i64 y_hint : {ZQ_LAYOUT_COLUMNS, ZQ_LAYOUT_SEPARATE}) {
             p.y_hint = y_hint;
             core_set_threads(4);
