@@ -6,6 +6,7 @@
 //   interpolation/blocks.h   finds it in cell 3, and calls the evaluator
 //   piece_finder()           gives piece 2, which is 8 + 12 t + 6 t^2 + t^3, and t = 2.5 - 2
 //   evaluate_polynomials()   stores 15.625
+// A call for a single site, as in the README, takes a shorter way through interpolation/single_site.h.
 #pragma once
 #include "data_fitting/evaluation/polynomials.h"
 #include "data_fitting/evaluation/steps.h"
@@ -57,8 +58,8 @@ template <class T, class Cell, class Find> i32 store_values(const Block<T, Cell>
 }
 
 // Stores each site that is no number in its own row, where a result that doesn't depend on the site would hide it: a
-// step's value, or a polynomial's highest derivative. `r`, `nder` and `row` are those of Rows; a call for one site is
-// slower if they come as one argument.
+// step's value, or a polynomial's highest derivative. The members of a Rows come one by one: as a whole it makes a
+// call for one site up to a tenth slower.
 template <class T> [[gnu::noinline]] void store_missing(const T* site, i64 n, T* r, i64 nder, const i64* row) {
   if (!any_missing(site, n)) return;
   for (i64 i = 0; i < n; ++i) {

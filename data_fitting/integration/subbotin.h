@@ -1,5 +1,5 @@
 // Subbotin's quadratic splines. Their pieces meet at knots between the breakpoints; piece k is written around
-// breakpoint k.
+// breakpoint k. In which form a piece is integrated only decides last bits; callers rely on them, so all forms stay.
 #pragma once
 #include "data_fitting/integration/intervals.h"
 
