@@ -82,7 +82,8 @@ class BtpeTest {
     const float inverse_npq = hat_.inverse_npq;
     const float rho = distance * inverse_npq * ((distance * (distance / 3 + 0.625f) + 1 / 6.f) * inverse_npq + 0.5f);
     const float normal = k * k * -0.5f * inverse_npq, ln_v = __kivsLn(v);
-    const bool is_below = ln_v<normal - rho, is_above = ln_v> normal + rho;
+    const bool is_below = ln_v < normal - rho;
+    const bool is_above = ln_v > normal + rho;
     if (is_below != is_above) return is_below;
     return !(ln_v > ln_ratio(y));
   }

@@ -58,7 +58,8 @@ template <class T> double ratio_to_mode(const NegativeBinomial& law, const Negbi
   if (needs_exact_test<T>(law)) {
     law.exact(hat.mode).ln_ratios(1, &k, &ratio);
   } else {
-    ratio = StirlingTerm{law.a - 1, law.q}(k)-hat.log_mode_term;
+    const StirlingTerm log_term{law.a - 1, law.q};
+    ratio = log_term(k) - hat.log_mode_term;
   }
   pux::Exp<pux::HA>(1, &ratio, &ratio);
   return ratio;

@@ -39,7 +39,8 @@ struct ScaledExponential {
 };
 ScaledExponential scaled_exponential(D4 x) {
   // x = (64 k + j) ln 2/64 + r
-  D4 shifted = x * (64 * log2_e<double>)+to_integer, n = shifted - to_integer;
+  constexpr double steps_in_unit = 64 * log2_e<double>;
+  D4 shifted = x * steps_in_unit + to_integer, n = shifted - to_integer;
   D4 r = (x - n * ln2_by_64.head) - n * ln2_by_64.rest;
 
   // e^r - 1 = r + r^2 P(r)
@@ -55,7 +56,8 @@ ScaledExponential scaled_exponential(D4 x) {
 // a = n pi/32 + r, after Cody and Waite. The products of n with the first two parts of pi/32 are exact.
 Angle<D4> in_steps_of_pi_over_32(D4 a) {
   constexpr double step[] = {8 * sine_step[0], 8 * sine_step[1], 8 * sine_step[2]};
-  D4 shifted = a * (32 * inverse_pi<double>)+to_integer, n = shifted - to_integer;
+  constexpr double steps_in_unit = 32 * inverse_pi<double>;
+  D4 shifted = a * steps_in_unit + to_integer, n = shifted - to_integer;
   auto [r, lost] = fast_two_sum(a - n * step[0], -(n * step[1]));
   return {shifted, r, lost - n * step[2]};
 }

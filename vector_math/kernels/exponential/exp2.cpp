@@ -35,7 +35,8 @@ template <> struct Constants<double> {
 
 // A subnormal result is rounded a second time.
 double rare_exp2(double x) {
-  double grid_point = (x + to_64ths<double>)-to_64ths<double>, r = x - grid_point;
+  constexpr double shifter = to_64ths<double>;
+  double grid_point = (x + shifter) - shifter, r = x - grid_point;
   int n = int(grid_point * 64);
   double p = r * polynomial(r, Constants<double>::series);
   auto [head, relative_rest] = exp2_64_relative[n & 63];

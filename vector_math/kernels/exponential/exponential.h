@@ -71,7 +71,10 @@ template <auto power, class T> int any_exponential(T x, T& y, const ExpLimits<T>
 }
 
 // The integer nearest to x, by the shifter.
-template <class T> T nearest_by_shifter(T x) { return (x + integer_shifter<T>)-integer_shifter<T>; }
+template <class T> T nearest_by_shifter(T x) {
+  constexpr T shifter = integer_shifter<T>;
+  return (x + shifter) - shifter;
+}
 
 // x = n ln 2/64 + r
 struct RareSteps {

@@ -83,7 +83,8 @@ SineCosine sincos_scalar(double x) {
 
   // angle = n pi/32 + r + r_rest
   constexpr int stride = 8;  // in sine_512
-  const double n = (angle.head * (32 * inverse_pi<double>)+to_integer) - to_integer;
+  constexpr double steps_in_unit = 32 * inverse_pi<double>;
+  const double n = (angle.head * steps_in_unit + to_integer) - to_integer;
   auto minus_part = [n](int i) { return -n * (stride * sine_step[i]); };
   const auto [r, lost] = fast_two_sum(angle.head + minus_part(0), minus_part(1));
   const double r_rest = angle.rest + (lost + minus_part(2));
