@@ -14,5 +14,4 @@ template <class T> constexpr T log10_e = std::numbers::log10e_v<T>;  // 1/ln 10
 template <class T> constexpr T pi_rest = T(std::numbers::pi_v<__float128> - pi<T>);
 template <class T> constexpr T inverse_pi_rest = T(std::numbers::inv_pi_v<__float128> - inverse_pi<T>);
 template <class T> constexpr T ln2_rest = T(std::numbers::ln2_v<__float128> - ln2<T>);
-template <class T> constexpr T log2_e_rest = T(std::numbers::log2e_v<__float128> - log2_e<T>);
 template <class T> constexpr T log10_e_rest = T(std::numbers::log10e_v<__float128> - log10_e<T>);

@@ -305,6 +305,9 @@ template <class T> struct Interleaved {
 template <class T> using Register = typename Lanes<T>::Register;
 template <class T> using Mask = typename Lanes<T>::Mask;
 
+// The bit patterns of a register's floats or doubles. Their sums may wrap.
+template <class T> using Patterns = std::conditional_t<sizeof(T) == 4, U8, U4>;
+
 // a where the mask is on, b elsewhere.
 template <class M, class V> V select(M mask, V a, V b) { return mask ? a : b; }
 template <class M, class V> Complex<V> select(M mask, Complex<V> a, Complex<V> b) {

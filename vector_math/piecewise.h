@@ -6,9 +6,8 @@
 // Intervals::of() for each lane.
 template <Intervals intervals, class V> inline MaskOf<V> interval_of(V x) {
   using T = ElementOf<V>;
-  using Patterns = std::conditional_t<sizeof(T) == 4, U8, U4>;
   constexpr int shift = Format<T>::fraction_bits - intervals.bits;
-  return MaskOf<V>((Patterns(x) >> shift) - (pattern(T(intervals.first)) >> shift));
+  return MaskOf<V>((Patterns<T>(x) >> shift) - (pattern(T(intervals.first)) >> shift));
 }
 
 // One column of the lanes' rows.

@@ -5,9 +5,6 @@
 #include "vector_math/lanes.h"
 #include "vector_math/scalar.h"
 
-// A register of T's patterns, whose sums may wrap.
-template <class T> using Patterns = std::conditional_t<sizeof(T) == 4, U8, U4>;
-
 // The lanes that don't lie from one positive number to another, NaNs and negative numbers among them. Patterns are
 // compared, which raises no flag. Counted down from just below `least`, those inside are the largest unsigned numbers;
 // with their top bits flipped they compare as signed ones.

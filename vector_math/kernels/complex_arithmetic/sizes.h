@@ -28,9 +28,8 @@ template <class V> MaskOf<V> extreme(Complex<V> z, SizeRange sizes) {
 // Half the exponent of a positive x, rounded down. The bias is odd, so the field is first made larger by 1.
 template <class V> MaskOf<V> half_exponent(V x) {
   using T = ElementOf<V>;
-  using Patterns = std::conditional_t<sizeof(T) == 4, U8, U4>;
-  return MaskOf<V>((Patterns(x) + Patterns(all(std::numeric_limits<T>::min()))) >> (Format<T>::fraction_bits + 1)) -
-         (Format<T>::max_exponent + 1) / 2;
+  Patterns<T> raised = Patterns<T>(x) + pattern(std::numeric_limits<T>::min());
+  return MaskOf<V>(raised >> (Format<T>::fraction_bits + 1)) - (Format<T>::max_exponent + 1) / 2;
 }
 
 // 2^n, which must be a normal number.

@@ -16,8 +16,7 @@ constexpr T least_corrected = power_of_two<T>(Format<T>::min_exponent + std::num
 // |a| or |a/b| lies below that, or a coordinate isn't from `least` to `largest` in size.
 template <class V, class T> MaskOf<V> tiny_or_outside(V a, V b, T least, T largest) {
   // Patterns are nearly logarithms. The largest quotients wrap round and count as tiny, which does no harm.
-  using P = std::conditional_t<sizeof(T) == 4, U8, U4>;
-  auto ratio = MaskOf<V>(P(abs(a)) - P(abs(b)) - (pattern(least_corrected<T>) - pattern(T(1))));
+  auto ratio = MaskOf<V>(Patterns<T>(abs(a)) - Patterns<T>(abs(b)) - (pattern(least_corrected<T>) - pattern(T(1))));
   return (outside(a, least_corrected<T>, largest) | outside(b, least, largest) | ratio) < 0;
 }
 

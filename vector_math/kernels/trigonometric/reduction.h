@@ -14,7 +14,7 @@ inline namespace trigonometric {
 template <class V> class PayneHanek {
   using T = ElementOf<V>;
   using Word = typename Format<T>::Pattern;
-  using Words = std::conditional_t<sizeof(T) == 4, U8, U4>;
+  using Words = Patterns<T>;
   static constexpr int word_bits = 8 * sizeof(T), digit_bits = word_bits / 2, fraction_bits = Format<T>::fraction_bits;
 
  public:

@@ -17,14 +17,13 @@ template <class T> constexpr T few_turns = sizeof(T) == 4 ? 0x1p+18 : 0x1p+19;
 // Any finite a >= 0, less its whole turns, which go by 2048 for floats and by 4096 for doubles.
 template <class V> V without_most_turns(V a) {
   using T = ElementOf<V>;
-  using Patterns = std::conditional_t<sizeof(T) == 4, U8, U4>;
   constexpr int fraction_bits = Format<T>::fraction_bits, period = 12;
 
   // From 2^(fraction_bits + 3) on, numbers are multiples of 8. As 360 = 8 * 45 and 2^12 is 1 modulo 45, they keep their
   // angle when their exponent falls by a multiple of 12, as long as they stay such multiples.
   constexpr T lowest = power_of_two<T>(fraction_bits + 3), folded_from = power_of_two<T>(fraction_bits + 3 + period);
-  Patterns binades = (Patterns(a) >> fraction_bits) - (pattern(lowest) >> fraction_bits);
-  a = a <= folded_from ? a : V(Patterns(a) - (binades / period * period << fraction_bits));
+  Patterns<T> binades = (Patterns<T>(a) >> fraction_bits) - (pattern(lowest) >> fraction_bits);
+  a = a <= folded_from ? a : V(Patterns<T>(a) - (binades / period * period << fraction_bits));
 
   constexpr T shifter = integer_shifter<T> * (sizeof(T) == 4 ? 2048 : 4096);
   V turns = fma(a, all(T(1) / 360), all(shifter)) - shifter;
