@@ -121,8 +121,8 @@ template <class V> MaskOf<V> below(V x, ElementOf<V> limit) {
 // further.
 template <class T> constexpr double vanishing_exponent = sizeof(T) == 4 ? -512 : -746;
 
-// e^z with such lanes. Their zeros have the signs of e^(-1 + iy). If y may have an error, a tiny part of this could
-// have the wrong one, and the lane is rare.
+// e^z when some lanes have an x below vanishing_exponent. There both parts become zeros with the signs that the parts
+// of e^(-1 + iy) have. If y may have an error, a tiny one of these could have the wrong sign, and the lane is rare.
 template <class T, Angle<D4> reduce(D4), bool exact_y>
 [[gnu::noinline, gnu::flatten]] Unrounded exp_with_zeros(Complex<D4> z) {
   L4 vanishes = below(z.re, vanishing_exponent<T>);
