@@ -35,9 +35,9 @@ template <class T> struct FedStream : Stream {
     if constexpr (std::is_same_v<T, u32>) {
       status = __kiviNewAbstractStream(&state, Supply::size, buffer, Supply::refill<T>);
     } else if constexpr (std::is_same_v<T, double>) {
-      status = __kivdNewAbstractStream(&state, Supply::size, buffer, 0, 1 << 20, Supply::refill<T>);
+      status = __kivdNewAbstractStream(&state, Supply::size, buffer, -64, (1 << 20) - 64, Supply::refill<T>);
     } else {
-      status = __kivsNewAbstractStream(&state, Supply::size, buffer, 0, 1 << 20, Supply::refill<T>);
+      status = __kivsNewAbstractStream(&state, Supply::size, buffer, -64, (1 << 20) - 64, Supply::refill<T>);
     }
   }
 };
@@ -55,7 +55,7 @@ TYPED_TEST(AbstractStream, DeliversTheCallersNumbersInOrder) {
     int available = Supply::given - next, calls = Supply::calls, n = int(random() % 40);
     constexpr bool rescaled = !std::is_same_v<TypeParam, u32>;
     for (TypeParam x : stream.template draw<TypeParam>(n, 2, 2 + (4 << 20))) {
-      ASSERT_EQ(x, TypeParam(rescaled ? 4 * next + 2 : next));
+      ASSERT_EQ(x, TypeParam(rescaled ? 4 * (next + 64) + 2 : next));
       ++next;
     }
     ASSERT_EQ(Supply::calls > calls, n > available);

@@ -59,7 +59,7 @@ template <class T> std::vector<Case<T>> all_cases() {
   }
   auto gaussian = [](double x) { return normal_cdf((x + 1) / 2); };
   auto lognormal = [](double x) { return x <= 3 ? 0 : normal_cdf((std::log((x - 3) / 2) - 1) / 0.5); };
-  auto gamma = [](double alpha) { return [=](double x) { return gamma_cdf(alpha, (x - 1) / 2); }; };
+  auto gamma = [](double alpha) { return [=](double x) { return gamma_cdf(alpha, (x - 3) / 2); }; };
   auto chi_square = [](double nu) { return [=](double x) { return gamma_cdf(nu / 2, x / 2); }; };
   auto beta = [](double p, double q) { return [=](double x) { return beta_cdf(p, q, (x + 1) / 2); }; };
   auto unit_beta = [](double p, double q) { return [=](double x) { return beta_cdf(p, q, x); }; };
@@ -76,14 +76,14 @@ template <class T> std::vector<Case<T>> all_cases() {
       {"Laplace", DRAW(Laplace, 0, 1, 2),
        [](double x) { return x < 1 ? std::exp((x - 1) / 2) / 2 : 1 - std::exp((1 - x) / 2) / 2; }},
       {"Gumbel", DRAW(Gumbel, 0, 1, 2), [](double x) { return 1 - std::exp(-std::exp((x - 1) / 2)); }},
-      {"Cauchy", DRAW(Cauchy, 0, 1, 2), [](double x) { return 0.5 + std::atan((x - 1) / 2) / pi; }, false},
+      {"Cauchy", DRAW(Cauchy, 0, 3, 2), [](double x) { return 0.5 + std::atan((x - 3) / 2) / pi; }, false},
       {"Rayleigh", DRAW(Rayleigh, 0, 1, 2), [](double x) { return 1 - std::exp(-(x - 1) * (x - 1) / 4); }},
       {"Weibull", DRAW(Weibull, 0, 3, 1, 2), [](double x) { return 1 - std::exp(-std::pow((x - 1) / 2, 3)); }},
       {"gamma 0.3", DRAW(Gamma, 0, T(0.3), 0, 1), [](double x) { return gamma_cdf(0.3, x); }},
-      {"gamma 0.8", DRAW(Gamma, 0, T(0.8), 1, 2), gamma(0.8)},
-      {"gamma 1", DRAW(Gamma, 0, 1, 1, 2), gamma(1)},
-      {"gamma 1.1", DRAW(Gamma, 0, T(1.1), 1, 2), gamma(1.1)},
-      {"gamma 20", DRAW(Gamma, 0, 20, 1, 2), gamma(20)},
+      {"gamma 0.8", DRAW(Gamma, 0, T(0.8), 3, 2), gamma(0.8)},
+      {"gamma 1", DRAW(Gamma, 0, 1, 3, 2), gamma(1)},
+      {"gamma 1.1", DRAW(Gamma, 0, T(1.1), 3, 2), gamma(1.1)},
+      {"gamma 20", DRAW(Gamma, 0, 20, 3, 2), gamma(20)},
       {"chi-square 1", DRAW(ChiSquare, 0, 1), chi_square(1), false},
       {"chi-square 3", DRAW(ChiSquare, 0, 3), chi_square(3), false},
       {"chi-square 5", DRAW(ChiSquare, 0, 5), chi_square(5), false},
@@ -189,14 +189,14 @@ TYPED_TEST(Continuous, AreMadeOfUniformNumbersByTheirFormulas) {
          const double angle = 2 * pi * u[1];
          return 1 + 2 * std::sqrt(-2 * std::log(u[0])) * (which ? std::cos(angle) : std::sin(angle));
        }},
-      {"exponential", DRAW(Exponential, 0, s, n, r, 1, 2), 1, 1, [](auto* u, int) { return 1 - 2 * std::log(u[0]); }},
-      {"Laplace", DRAW(Laplace, 0, s, n, r, 1, 2), 2, 1,
-       [](auto* u, int) { return 1 + (u[1] > 0.5 ? 2 : -2) * std::log(u[0]); }},
-      {"Gumbel", DRAW(Gumbel, 0, s, n, r, 1, 2), 1, 1, [](auto* u, int) { return 1 + 2 * std::log(-std::log(u[0])); }},
-      {"Rayleigh", DRAW(Rayleigh, 0, s, n, r, 1, 2), 1, 1,
-       [](auto* u, int) { return 1 + 2 * std::sqrt(-std::log(u[0])); }},
-      {"Weibull", DRAW(Weibull, 0, s, n, r, 3, 1, 2), 1, 1,
-       [](auto* u, int) { return 1 + 2 * std::cbrt(-std::log(u[0])); }},
+      {"exponential", DRAW(Exponential, 0, s, n, r, 3, 2), 1, 1, [](auto* u, int) { return 3 - 2 * std::log(u[0]); }},
+      {"Laplace", DRAW(Laplace, 0, s, n, r, 3, 2), 2, 1,
+       [](auto* u, int) { return 3 + (u[1] > 0.5 ? 2 : -2) * std::log(u[0]); }},
+      {"Gumbel", DRAW(Gumbel, 0, s, n, r, 3, 2), 1, 1, [](auto* u, int) { return 3 + 2 * std::log(-std::log(u[0])); }},
+      {"Rayleigh", DRAW(Rayleigh, 0, s, n, r, 3, 2), 1, 1,
+       [](auto* u, int) { return 3 + 2 * std::sqrt(-std::log(u[0])); }},
+      {"Weibull", DRAW(Weibull, 0, s, n, r, 3, 4, 2), 1, 1,
+       [](auto* u, int) { return 4 + 2 * std::cbrt(-std::log(u[0])); }},
       {"chi-square 4", DRAW(ChiSquare, 0, s, n, r, 4), 2, 1,
        [](auto* u, int) { return -2 * std::log(double(u[0]) * u[1]); }, 4e-4},
       {"beta 1 2", DRAW(Beta, 0, s, n, r, 1, 2, 1, 2), 1, 1, [](auto* u, int) { return 3 - 2 * std::sqrt(u[0]); }},
@@ -367,6 +367,8 @@ TYPED_TEST(Continuous, KeepToTheirRangeWhenAsked) {
   EXPECT_TRUE(all_are(1));
   DRAW(Exponential, 5, -1);
   EXPECT_TRUE(all_are(5));
+  DRAW(Rayleigh, 5, -1);
+  EXPECT_TRUE(all_are(5));
   DRAW(Weibull, 2, 5, -1);
   EXPECT_TRUE(all_are(5));
   DRAW(Gamma, 2, 5, -1);
@@ -434,10 +436,11 @@ TYPED_TEST(Continuous, FormGaussianVectors) {
     for (int storage = 0; storage < 4; ++storage) {
       Stream stream(BRNG_MT19937, {8}), copy(stream);
       std::vector<T> x(n * dimen), z(n * dimen);
-      by_precision<T>(_kivsRngGaussian, _kivdRngGaussian)(1, copy.state, n * dimen, z.data(), 0, 1);
+      const int method = storage % 3;
+      by_precision<T>(_kivsRngGaussian, _kivdRngGaussian)(method, copy.state, n * dimen, z.data(), 0, 1);
       const T* t = storage == MatrixPacked ? packed.data() : storage == MatrixFull ? full.data() : a.data();
-      EXPECT_EQ(by_precision<T>(_kivsRngGaussianMV, _kivdRngGaussianMV)(1, stream.state, n, x.data(), dimen, storage,
-                                                                        a.data(), t),
+      EXPECT_EQ(by_precision<T>(_kivsRngGaussianMV, _kivdRngGaussianMV)(method, stream.state, n, x.data(), dimen,
+                                                                        storage, a.data(), t),
                 0);
       for (int i = 0; i < n * dimen; ++i) {
         const int row = i % dimen;
@@ -452,21 +455,27 @@ TYPED_TEST(Continuous, FormGaussianVectors) {
   }
 }
 
-// In a random walk, each step takes the place of the last one.
+// In a random walk, the next steps take the place of the last one. That may be any vector of the result.
 TYPED_TEST(Continuous, GaussianVectorsMayReplaceTheirMean) {
   using T = TypeParam;
   constexpr auto gaussian_mv = by_precision<T>(_kivsRngGaussianMV, _kivdRngGaussianMV);
+  constexpr int n = 3;
   for (int dimen : {2, 80}) {
     const std::vector<T> mean(dimen, 100), factor(dimen * dimen, 2);
     for (int storage : {MatrixFull, MatrixPacked, MatrixDiagonal}) {
       auto draw = [&](T* r, const T* a) {
         Stream stream(BRNG_MT19937, {8});
-        return gaussian_mv(GaussianInverse, stream.state, 1, r, dimen, storage, a, factor.data());
+        return gaussian_mv(GaussianInverse, stream.state, n, r, dimen, storage, a, factor.data());
       };
-      std::vector<T> expected(dimen), r = mean;
+      std::vector<T> expected(n * dimen);
       ASSERT_EQ(draw(expected.data(), mean.data()), KIV_OK);
-      ASSERT_EQ(draw(r.data(), r.data()), KIV_OK);
-      EXPECT_EQ(r, expected) << dimen << " elements, storage " << storage;
+      for (int place = 0; place < n; ++place) {
+        std::vector<T> r(n * dimen);
+        T* const a = r.data() + place * dimen;
+        std::copy(mean.begin(), mean.end(), a);
+        ASSERT_EQ(draw(r.data(), a), KIV_OK);
+        EXPECT_EQ(r, expected) << dimen << " elements, storage " << storage << ", mean in vector " << place;
+      }
     }
   }
 }

@@ -121,19 +121,30 @@ TEST_P(Engine, SkipsWhatItWouldHaveDrawn) {
   }
 }
 
+// The parts are streams like others: they can be split again, skip and be saved.
 TEST_P(Engine, SplitsIntoInterleavedStreams) {
   if (!(GetParam().supports & leapfrog)) return;
-  Sequences all = sequences(stream, 300);
-  for (u32 k = 0; k < 3; ++k) {
+  Sequences all = sequences(stream, 700);
+  const std::size_t size = all.words.size() / 700;
+  auto expect_every = [&](int step, int from, const Stream& part) {
+    std::vector<u32> words = Stream(part).draw<u32>(100);
+    std::vector<double> doubles = Stream(part).draw<double>(100, -2, 5);
+    for (int i = 0; i < 100; ++i) {
+      const int at = from + step * i;
+      ASSERT_EQ(doubles[i], all.doubles[at]) << step;
+      for (std::size_t w = 0; w < size; ++w) ASSERT_EQ(words[i * size + w], all.words[at * size + w]) << step;
+    }
+  };
+  for (int k = 0; k < 3; ++k) {
     Stream part(stream);
     ASSERT_EQ(__kivLeapfrogStream(part.state, k, 3), 0);
-    std::vector<u32> words = Stream(part).draw<u32>(100);
-    std::vector<double> doubles = part.draw<double>(100, -2, 5);
-    std::size_t size = words.size() / 100;
-    for (int i = 0; i < 100; ++i) {
-      ASSERT_EQ(doubles[i], all.doubles[3 * i + k]);
-      for (std::size_t w = 0; w < size; ++w) ASSERT_EQ(words[i * size + w], all.words[(3 * i + k) * size + w]);
-    }
+    expect_every(3, k, part);
+    ASSERT_EQ(__kivLeapfrogStream(part.state, 1, 2), 0);
+    expect_every(6, k + 3, part);
+    ASSERT_EQ(__kivSkipAheadStream(part.state, 4), 0);
+    expect_every(6, k + 3 + 4 * 6, part);
+    part.replace(true);
+    expect_every(6, k + 3 + 4 * 6, part);
   }
 }
 

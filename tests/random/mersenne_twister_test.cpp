@@ -2,6 +2,7 @@
 #include <bit>
 #include <bitset>
 #include <ext/random>
+#include <numeric>
 #include <random>
 #include <set>
 #include <sstream>
@@ -48,6 +49,10 @@ TEST(MersenneTwister, SeedsAsPublished) {
   EXPECT_EQ(Stream(BRNG_MT19937, {0x123, 0x234, 0x345, 0x456}).draw<u32>(5),
             (Words{1067595299, 955945823, 477289528, 4107218783, 4228976476}));
   EXPECT_EQ(Stream(BRNG_SFMT19937, key).draw<u32>(3), (Words{2920711183, 3885745737, 3501893680}));
+  Words long_key(1000);  // more words than a state has
+  std::iota(long_key.begin(), long_key.end(), 1);
+  EXPECT_EQ(Stream(BRNG_MT19937, long_key).draw<u32>(3), (Words{54400238, 1485006970, 2700842289}));
+  EXPECT_EQ(Stream(BRNG_SFMT19937, long_key).draw<u32>(3), (Words{920945170, 1012780389, 3026059089}));
   for (u32 id : {BRNG_MT19937, BRNG_MT2203, BRNG_SFMT19937})
     EXPECT_EQ(Stream(id, {}).draw<u32>(700), Stream(id, {1}).draw<u32>(700));
 }

@@ -123,6 +123,7 @@ TEST(WH, FollowsItsFourSequences) {
 
 TEST(WH, ReducesSeeds) {
   EXPECT_EQ(state_words(Stream(BRNG_WH, {16770647 + 5}), 4), (Words{5, 1, 1, 1}));
+  EXPECT_EQ(state_words(Stream(BRNG_WH + 200, {_kiv_WH_M[200][0] + 5}), 4), (Words{5, 1, 1, 1}));
   EXPECT_EQ(Stream(BRNG_WH, {0, 16770643}).draw<u32>(2), (Words{1, 1, 1, 1, 125, 117, 127, 126}));
 }
 

@@ -182,6 +182,7 @@ TEST(Sequences, StayWhatTheyAre) {
   PIN(0x778b3b8cff5473f2, run(_kivsRngLognormal, 0, 1, 0.5, 1, 3));
   PIN(0x99b4cd43537ec1f7, run(_kivdRngLognormal, 0, 1, 0.5, 1, 3));
   PIN(0x53165cc52afb5221, run(_kivsRngLognormal, 1, 1, 0.5, 1, 3));
+  PIN(0x53165cc52afb5221, run(_kivsRngLognormal, KIV_ACCURATE_BIT, 1, 0.5, 1, 3));
   PIN(0x1de2c55d8c8bf6c7, run(_kivdRngLognormal, 1, 1, 0.5, 1, 3));
   PIN(0x413eeafe75e67c7f, run(_kivsRngChiSquare, 0, 3));
   PIN(0xf5f5fbe9e1836da0, run(_kivdRngChiSquare, 0, 3));

@@ -107,9 +107,10 @@ TEST(StreamImage, GoesThroughFiles) {
   File file;
   std::string longer = file.name + "x";
   ASSERT_EQ(__kivSaveStreamF(stream.state, longer.c_str(), int(file.name.size())), 0);
-  Stream loaded = file.load();
+  Stream loaded = file.load(), other;
   ASSERT_EQ(loaded.status, 0);
   EXPECT_EQ(loaded.draw<double>(50), stream.draw<double>(50));
+  EXPECT_EQ(__kivLoadStreamF(&other.state, longer.c_str(), int(file.name.size())), 0);
 
   Image image = stream.image();
   for (std::size_t length = 0; length < image.size(); ++length) {
