@@ -10,13 +10,10 @@
 // each term's 24 bits, so longer ones are taken in parts, and those added as doubles.
 template <class T> inline constexpr i64 longest_sum = sizeof(T) == 4 ? 8192 : INT64_MAX;
 
-// The same for plain sums of observations, whose mean may be large beside their deviation, and of powers up to an
-// order. Where there are few different values, these are always rounded the same way. Whole numbers up to 255 have
-// exact sums of squares then.
-template <class T> constexpr i64 longest_sum_of_powers(int order) {
-  if (sizeof(T) == 8) return longest_sum<T>;
-  return order == 1 ? 1024 : 256;
-}
+// The same for plain sums of observations, whose mean may be large beside their deviation, and of their powers. Where
+// the values are few or nearly equal, these are always rounded the same way. Whole numbers up to 255 have exact sums of
+// squares then.
+template <class T> inline constexpr i64 longest_sum_of_powers = sizeof(T) == 4 ? 256 : longest_sum<T>;
 
 // The power of 4 that brings |x| near 1, or 1 if none does. Scaling by it, or by its root, rounds nothing.
 template <class T> T scale_to_one(T x) {

@@ -233,15 +233,14 @@ i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observati
     //
     //   one-pass          up to 512        State<float>
     //                     more             State<double>, from parts that are each a State<float>
-    //   fast, two-pass    up to 256        State<float>; if only means are summed, up to 1024
+    //   fast, two-pass    up to 256        State<float>
     //                     more             State<double, float>
     //     with matrices   more than 8192   State<double>, from parts that are each a State<double, float>
     const double count = earlier.weights().count() + double(share);
     const bool is_long = share > longest || count >= double(longest_sum<T>) + 1;
     if (method & SS_METHOD_ONE_PASS) return is_long ? run_with(State<double>(), State<T>()) : run_with(State<T>());
     if (is_long && needs & MATRICES) return run_with(State<double>(), State<double, T>());
-    const int highest = std::max(orders.raw, orders.central);
-    if (count >= double(longest_sum_of_powers<T>(highest)) + 1) return run_with(State<double, T>());
+    if (count >= double(longest_sum_of_powers<T>) + 1) return run_with(State<double, T>());
   }
   return run_with(State<T>());
 }

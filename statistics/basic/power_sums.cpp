@@ -31,7 +31,7 @@ template <int first, int last, bool weighted, class V> void add_powers(V v, V w,
 
 // The sums that a method adds up for each variable. They are the powers of x from order 1 to the highest,
 template <int highest> struct RawSums {
-  static constexpr int count = highest, order = highest;
+  static constexpr int count = highest;
 
   template <class S, class M> static std::array<S*, count> arrays(const State<S, M>& s) {
     std::array<S*, count> arrays;
@@ -45,7 +45,7 @@ template <int highest> struct RawSums {
 
 // or those of x - mean from order 2 on,
 template <int highest> struct CentralSums {
-  static constexpr int count = highest - 1, order = highest;
+  static constexpr int count = highest - 1;
 
   template <class S, class M> static std::array<S*, count> arrays(const State<S, M>& s) {
     std::array<S*, count> arrays;
@@ -59,7 +59,7 @@ template <int highest> struct CentralSums {
 
 // or both kinds from order 2 to 4.
 struct RawAndCentralSums {
-  static constexpr int count = 6, order = 4;
+  static constexpr int count = 6;
 
   template <class S, class M> static std::array<S*, count> arrays(const State<S, M>& s) {
     return {s.raw(2), s.raw(3), s.raw(4), s.central(2), s.central(3), s.central(4)};
@@ -142,10 +142,10 @@ const float* find_part(const Observations<float>& x, i64 first, i64 end, State<f
   return sums;
 }
 
-// One long variable: its parts go through the lanes side by side, as if each were a variable. For a variance, 20,000
-// floats are 78 parts of 256, of which two registers take 16 at a time, and a rest of 32. Returns where that begins.
+// One long variable: its parts go through the lanes side by side, as if each were a variable. 20,000 floats are 78
+// parts of 256, of which two registers take 16 at a time, and a rest of 32. Returns where that begins.
 template <class Sums> i64 add_side_by_side(const float* x, i64 first, i64 end, State<double, float>& s) {
-  constexpr i64 length = longest_sum_of_powers<float>(Sums::order), most = 2 * Lanes<float>::count;
+  constexpr i64 length = longest_sum_of_powers<float>, most = 2 * Lanes<float>::count;
   float values[State<float>::arrays * most];
   State<float> side{};
   for (i64 parts; first + length <= end; first += parts * length) {
@@ -186,7 +186,7 @@ void add_all(const Observations<float>& x, i64 first, i64 end, State<double, flo
     part.set_arrays(s.part, p);
     std::copy_n(s.mean() + i, p, part.mean());
     for (i64 j = first, next; j < end; j = next) {
-      next = std::min(j + longest_sum_of_powers<float>(Sums::order), end);
+      next = std::min(j + longest_sum_of_powers<float>, end);
       const float* sums = find_part<Sums, weights>(some, j, next, part);
       for (double* total : Sums::arrays(s)) add_as_doubles(std::exchange(sums, sums + p), p, total + i);
     }

@@ -215,7 +215,7 @@ template <class T> i32 pooled_covariance(const SSTask* task, u64 estimates, u64 
   if (groups < 0) return i32(groups);
   auto pool_with = [&](auto state) { return pool<decltype(state)>(*task, estimates, x, groups, services); };
   if (x.n > longest_sum<T>) return pool_with(State<double>());
-  if (x.n > longest_sum_of_powers<T>(1)) return pool_with(State<double, T>());
+  if (x.n > longest_sum_of_powers<T>) return pool_with(State<double, T>());
   return pool_with(State<T>());
 }
 

@@ -190,6 +190,13 @@ TEST(BasicStatistics, OfSteadyFloatsDontDrift) {
           EXPECT_NEAR(readings.array(&SSTask::covariance)[i * (p + 1)] / reading.variance(), 1, 0.01);
           EXPECT_NEAR(image.array(&SSTask::central_moment_2)[i] / pixel.variance(), 1, 0.01);
         }
+        if (method == SS_METHOD_FAST) {
+          for (float& v : readings.x) v = 48.1372f + 1.8e-4f * normal(engine);  // latitudes within some 20 metres
+          ASSERT_EQ(readings.run(SS_EST_COVARIANCE, method), SS_OK);
+          for (i64 i = 0; i < p; ++i) {
+            EXPECT_NEAR(readings.array(&SSTask::covariance)[i * (p + 1)] / readings.sums(i).variance(), 1, 0.1);
+          }
+        }
         if (method != SS_METHOD_TWO_PASS) continue;
         for (float& v : image.x) v = engine() % 50 == 0;  // two distances from the mean, with two errors
         image.give_means();

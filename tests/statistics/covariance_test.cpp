@@ -458,24 +458,33 @@ TYPED_TEST(Covariance, OfAConstantGroupIsZero) {
   }
 }
 
-// Readings with a deviation of 0.05 whose sum has no digit left for that in a float.
+// Readings whose sum has no digit left for their deviation in a float, and latitudes within some 20 metres.
 TEST(Covariance, OfSteadyFloatsDoesntDrift) {
-  const i64 p = 1, n = 8000;
-  const std::vector<i64> groups(n);
-  std::mt19937 engine;
-  std::normal_distribution<float> normal(1000.4f, 0.05f);
-  std::vector<float> x(n);
-  for (float& value : x) value = normal(engine);
-  float mean, covariance;
-  SSTask task{};
-  set_data(task, p, n, rows, x.data());
-  task.group_indices = groups.data();
-  task.pooled_mean = &mean;
-  task.pooled_covariance = &covariance;
-  task.pooled_storage = &SS_MATRIX_FULL;
-  ASSERT_EQ(_kivsSSPooledCovariance(&task, SS_EST_POOLED_COVARIANCE, SS_METHOD_ONE_PASS, core_services()), SS_OK);
-  EXPECT_NEAR(mean, 1000.4, 0.003);
-  EXPECT_NEAR(covariance, 0.0025, 0.0002);
+  const struct {
+    i64 n;
+    float mean, deviation;
+  } cases[] = {{8000, 1000.4f, 0.05f}, {3000, 48.1372f, 1.8e-4f}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.mean);
+    const i64 p = 1;
+    const std::vector<i64> groups(c.n);
+    std::mt19937 engine;
+    std::normal_distribution<float> normal;
+    std::vector<float> x(c.n);
+    for (float& value : x) value = c.mean + c.deviation * normal(engine);
+    float mean, covariance;
+    SSTask task{};
+    set_data(task, p, c.n, rows, x.data());
+    task.group_indices = groups.data();
+    task.pooled_mean = task.robust_mean = &mean;
+    task.pooled_covariance = task.robust_covariance = &covariance;
+    task.pooled_storage = task.robust_storage = &SS_MATRIX_FULL;
+    ASSERT_EQ(_kivsSSPooledCovariance(&task, SS_EST_POOLED_COVARIANCE, SS_METHOD_ONE_PASS, core_services()), SS_OK);
+    EXPECT_NEAR((mean - c.mean) / c.deviation, 0, 0.15);
+    EXPECT_NEAR(std::sqrt(covariance) / c.deviation, 1, 0.04);
+    ASSERT_EQ(_kivsSSRobustCovariance(&task, 0, SS_METHOD_TBS, core_services()), SS_OK);
+    EXPECT_NEAR((mean - c.mean) / c.deviation, 0, 0.15);
+  }
 }
 
 TYPED_TEST(Covariance, OfGroupsRefusesWhatIsMissing) {
