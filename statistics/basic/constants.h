@@ -11,6 +11,7 @@
 
 template <class T> class Constants {
   static constexpr T none = std::numeric_limits<T>::quiet_NaN();
+  static constexpr int lanes = Lanes<T>::count;
 
   T* const values_;  // each variable's value, or `none` if it isn't constant
   const i64 p_;
@@ -20,7 +21,6 @@ template <class T> class Constants {
 
   // Does a variable hold but one value, apart from observations without weight?
   static bool is_constant(const Observations<T>& x, i64 i, T value) {
-    constexpr int lanes = Lanes<T>::count;
     i64 j = 0;
     for (; j + lanes <= x.n; j += lanes) {
       const Elements<T, true> at{j, lanes};
@@ -29,6 +29,38 @@ template <class T> class Constants {
     }
     while (j < x.n && (x(i, j) == value || has_no_weight(x, j))) ++j;
     return j == x.n;
+  }
+
+  // Which of a register of variables, side by side in columns, hold another value in some observation?
+  template <bool weighted, bool whole>
+  static Mask<T> find_others(const Observations<T>& x, i64 first, i64 end, Elements<T, whole> at, Register<T> values) {
+    Mask<T> others{};
+    for (i64 j = first; j < end; ++j) {
+      Mask<T> differ = at.load(x.x + j * x.p) != values;
+      if constexpr (weighted) differ &= all(x.weights[j]) != 0;
+      others |= differ;
+    }
+    return others;
+  }
+
+  // Takes columns by blocks that stay in the cache, and a register of variables at a time. To read each variable
+  // through all memory takes five times as long for half of 500.
+  void check_columns(const Observations<T>& x, i64 thread, i64 threads) const {
+    const i64 registers = (p_ + lanes - 1) / lanes;
+    const i64 begin = registers * thread / threads * lanes, end = registers * (thread + 1) / threads * lanes;
+    for (i64 first = 0, next; first < x.n; first = next) {
+      next = std::min(first + x.cached_columns(), x.n);
+      for_elements<T>(p_, [&](auto at) {
+        if (at.i < begin || at.i >= end) return;
+        const Register<T> values = at.load(values_);
+        const unsigned candidates = bits(values == values) & ((1u << at.live) - 1);  // `none` is a NaN
+        if (!candidates) return;
+        Mask<T> others = find_others<false>(x, first, next, at, values);
+        if (!(bits(others) & candidates)) return;
+        if (x.weights) others = find_others<true>(x, first, next, at, values);  // seldom needed, and slower
+        at.store(values_, others ? all(none) : values);
+      });
+    }
   }
 
  public:
@@ -83,6 +115,7 @@ template <class T> class Constants {
 
   // Drops those of a thread's share of the variables that have another value too.
   void check(const Observations<T>& x, i64 thread, i64 threads) const {
+    if (any_ && !x.rows && p_ >= lanes) return check_columns(x, thread, threads);  // fewer are faster one by one
     for (i64 i = thread; any_ && i < p_; i += threads) {
       if (!std::isnan(values_[i]) && !is_constant(x, i, values_[i])) values_[i] = none;
     }

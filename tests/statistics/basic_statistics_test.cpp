@@ -135,10 +135,10 @@ TEST(BasicStatistics, OfManyFloatsDontDrift) {
 TYPED_TEST(BasicStatistics, OfAConstantAreExact) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {
-    for (i64 n : {8, 49, 5000}) {
+    for (auto [p, n] : {std::pair{3, 8}, {3, 49}, {3, 5000}, {10, 5000}}) {
       for (T value : {T(1), T(0.1), T(-273.15), std::numeric_limits<T>::min()}) {
-        SCOPED_TRACE(testing::Message() << n << " times " << value);
-        Problem<T> q(3, n, layout, weighted);
+        SCOPED_TRACE(testing::Message() << n << " times " << value << " of " << p << " variables");
+        Problem<T> q(p, n, layout, weighted);
         for (T& weight : q.weights) weight /= 1024;
         if (weighted && n != 49) q.weights.back() = 0;  // the first three have none either
         for (i64 i : {0, 2}) {
@@ -158,13 +158,32 @@ TYPED_TEST(BasicStatistics, OfAConstantAreExact) {
           EXPECT_EQ(q.array(&SSTask::central_moment_2)[i], 0);
           EXPECT_EQ(q.array(&SSTask::central_sum_4)[i], 0);
           EXPECT_TRUE(std::isnan(q.array(&SSTask::kurtosis)[i]) && std::isnan(q.array(&SSTask::skewness)[i]));
-          for (i64 k = 0; k < 3; ++k) {
-            EXPECT_EQ(q.array(&SSTask::covariance)[3 * i + k], 0);
-            EXPECT_EQ(std::isnan(q.array(&SSTask::correlation)[3 * i + k]), k != i);
+          for (i64 k = 0; k < p; ++k) {
+            EXPECT_EQ(q.array(&SSTask::covariance)[p * i + k], 0);
+            EXPECT_EQ(std::isnan(q.array(&SSTask::correlation)[p * i + k]), k != i);
           }
         }
-        EXPECT_GT(q.array(&SSTask::covariance)[4], 0);
+        EXPECT_GT(q.array(&SSTask::covariance)[p + 1], 0);
       }
+    }
+  });
+}
+
+// Where columns stand side by side, one reading that is a little off is seen wherever it lies, but not without weight.
+TYPED_TEST(BasicStatistics, TellConstantsFromNearlyConstant) {
+  using T = TypeParam;
+  for_all_ways([](i64 layout, bool weighted, u64 method) {
+    const i64 p = 11, n = 3000, off[p] = {5, 0, 4, 15, 16, 1500, 1501, 2047, 2048, 2998, 2999};
+    Problem<T> q(p, n, layout, weighted);
+    for (i64 i = 0; i < p; ++i) {
+      for (i64 j = 0; j < n; ++j) q.x[q.place(i, j)] = T(7.3);
+      q.x[q.place(i, off[i])] *= 1 + 0x1p12f * std::numeric_limits<T>::epsilon();
+    }
+    if (weighted) q.weights[5] = 0;
+    q.give_means();
+    ASSERT_EQ(q.run(SS_EST_COVARIANCE, method), SS_OK);
+    for (i64 i = 0; i < p; ++i) {
+      EXPECT_EQ(q.array(&SSTask::covariance)[i * (p + 1)] > 0, q.weight(off[i]) != 0) << i;
     }
   });
 }
