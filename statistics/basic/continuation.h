@@ -167,7 +167,7 @@ template <class T> class Continuation {
     accumulated[1] = T(s.weight_2 / scale / scale);
 
     LastCall<T>& call = memory_of<T>(task_, p_)->calls[is_two_pass_];
-    series_.leave(last_, call);
+    series_.leave(call);
     if (is_two_pass_) return leave_centre(x, T(s.weight), constants, call);
     for (int order = 2; order <= std::min(highest_central(needs_), 3); ++order) {
       for (i64 i = 0; i < p_; ++i) call.central(order)[i] = T(s.central(order)[i] * (1 / S(scale)));

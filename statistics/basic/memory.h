@@ -36,11 +36,11 @@ template <class T> struct LastCall {
   Weights<T> weights = {};        // and what they held in the end
   SSBasicNeedMask results = 0;    // what the call has written
   SSBasicNeedMask telltales = 0;  // and by which of it the series is known
-  bool is_alone = true;           // has the task served this series alone, from its beginning?
 
   // The telltales' values lie first, in the order of their bits.
   static constexpr int most_telltales = 4;
   T* mean() const { return arrays; }
+  T* variances() const { return arrays + p; }  // of a two-pass call for matrices alone; or its sums of squares
   // Calls f(result, values) for each telltale.
   template <class F> void for_telltales(const F& f) const {
     T* values = arrays;

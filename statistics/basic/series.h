@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "statistics/basic/memory.h"
+#include "statistics/basic/moved_mean.h"
 #include "statistics/basic/results.h"
 
 // The arrays as a call finds them.
@@ -26,13 +27,10 @@ template <class T> struct Series {
     return nullptr;
   }
 
-  // Writes down by what the next call shall know the series. `last` is what find_last() found.
-  void leave(const LastCall<T>* last, LastCall<T>& call) const {
-    const T* const place = task.accumulated_weights;
-    const bool begins = weights.sum == 0 && (call.weights.sum == 0 || call.place == place);
-    call.is_alone &= begins || last == &call;
+  // Writes down by what the next call shall know the series.
+  void leave(LastCall<T>& call) const {
     call.is_fast = method & SS_METHOD_FAST;
-    call.place = place;
+    call.place = task.accumulated_weights;
     call.weights = accumulated_weights<T>(task);
     call.results = needs;
     call.telltales = choose_telltales();
@@ -79,22 +77,18 @@ template <class T> struct Series {
     if (call.weights != weights) return false;
     // Arrays that have moved must be asked for the same.
     if (call.place != task.accumulated_weights && call.results != needs) return false;
-    bool fits = true;
+    bool mean_fits = true, others_fit = true;
     call.for_telltales([&](Need result, const T* values) {
-      fits = fits && (holds(result, values) || (result == MEAN && mean_may_move(call)));
+      bool& fits = result == MEAN ? mean_fits : others_fit;
+      fits = fits && holds(result, values);
     });
-    return fits;
+    // Between two-pass calls for matrices alone the mean may move.
+    const bool may_move = is_two_pass && call.telltales & MATRICES;
+    return others_fit && (mean_fits || (may_move && has_followed(task, call)));
   }
 
   // Does a result hold these values? One that isn't asked for now can't tell.
   bool holds(Need result, const T* values) const {
     return !(needs & result) || agree(values_of(result, memory_of<T>(task, p)->room()), values);
-  }
-
-  // It may between two-pass calls for matrices alone, if the series has a task of its own. After a single observation
-  // it must have been that observation.
-  bool mean_may_move(const LastCall<T>& call) const {
-    if (!is_two_pass || !call.is_alone || !(call.telltales & MATRICES)) return false;
-    return !weights.are_single() || agree(call.mean(), call.centre());
   }
 };

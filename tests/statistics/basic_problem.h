@@ -110,9 +110,11 @@ template <class T> struct Problem {
   T weight(i64 j) const { return weights.empty() ? 1 : weights[j]; }
   T* array(SSArray SSTask::*which) { return task.*which; }
 
-  Sums sums(i64 i) const {
+  Sums sums(i64 i) const { return sums(i, n); }
+  // Of the observations before `end`.
+  Sums sums(i64 i, i64 end) const {
     Sums s;
-    for (i64 j = 0; j < n; ++j) {
+    for (i64 j = 0; j < end; ++j) {
       const long double w = weight(j), v = x[place(i, j)];
       s.w += w;
       s.w2 += w * w;
@@ -121,7 +123,7 @@ template <class T> struct Problem {
         s.raw[int(k)] += term;
       }
     }
-    for (i64 j = 0; j < n; ++j) {
+    for (i64 j = 0; j < end; ++j) {
       const long double d = x[place(i, j)] - s.mean();
       for (long double term = weight(j) * d, k = 2; k < 5; ++k) {
         term *= d;
@@ -135,8 +137,9 @@ template <class T> struct Problem {
     for (i64 j = 0; j < n; ++j) sum += weight(j) * (x[place(i, j)] - a.mean()) * (x[place(k, j)] - b.mean());
     return sum;
   }
-  void give_means() {
-    for (i64 i = 0; i < p; ++i) array(&SSTask::mean)[i] = T(sums(i).mean());
+  void give_means() { give_means(n); }
+  void give_means(i64 end) {
+    for (i64 i = 0; i < p; ++i) array(&SSTask::mean)[i] = T(sums(i, end).mean());
   }
   i32 run(u64 estimates, u64 method) { return Routines<T>::basic(&task, estimates, method, core_services()); }
 

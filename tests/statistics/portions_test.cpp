@@ -273,17 +273,43 @@ TYPED_TEST(Portions, FollowAMeanThatMoves) {
     std::vector<T> so_far = std::exchange(q.accumulated, {0, 0});
     ASSERT_EQ(q.run_portion(0, end, SS_EST_CENTRAL_MOMENT_2, SS_METHOD_FAST), SS_OK);
     q.accumulated = std::move(so_far);
+    if (first == 100) {  // these join later
+      EXPECT_EQ(q.run_portion(first, end, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS), SS_ERR_CROSS_PRODUCT);
+      EXPECT_EQ(q.run_portion(first, end, estimates | SS_EST_RAW_SUM_2, SS_METHOD_TWO_PASS), SS_ERR_RAW_SUM_2);
+    }
     ASSERT_EQ(q.run_portion(first, end, estimates, SS_METHOD_TWO_PASS), SS_OK);
   }
   expect_results(q, estimates, 2000);
-  *q.array(&SSTask::mean) += 1;
-  EXPECT_EQ(q.run_portion(0, 200, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS), SS_ERR_CROSS_PRODUCT);  // joins later
-  EXPECT_EQ(q.run_portion(0, 200, estimates | SS_EST_RAW_SUM_2, SS_METHOD_TWO_PASS), SS_ERR_RAW_SUM_2);
 
   q.accumulated = {0, 0};
   ASSERT_EQ(q.run_portion(0, 100, SS_EST_RAW_MOMENT_2, SS_METHOD_TWO_PASS), SS_OK);
   q.give_means();
   EXPECT_EQ(q.run_portion(100, 200, SS_EST_CENTRAL_SUM_2, SS_METHOD_TWO_PASS), SS_ERR_CENTRAL_SUM_2);
+}
+
+// So do those of one series after another: days, each with arrays of its own. The first row's mean may be rounded.
+TYPED_TEST(Portions, OfOneSeriesAfterAnotherFollowTheirMeans) {
+  using T = TypeParam;
+  const u64 estimates = SS_EST_COVARIANCE | SS_EST_CROSS_PRODUCT;
+  for (bool weighted : {false, true}) {
+    SSArray memory;
+    for (i64 begin : {1, 7, 1, 1}) {
+      SCOPED_TRACE(testing::Message() << "weighted " << weighted << ", first portion of " << begin);
+      Problem<T> day(2, 2000, rows, weighted, T(begin));
+      if (weighted) std::fill_n(day.weights.begin(), 3, T(0.7));
+      day.task.saved_mean = std::exchange(memory, {});
+      i64 first = 0;
+      for (i64 end : {begin, i64(10), i64(500), i64(510), day.n}) {
+        day.give_means(end);
+        if (end == 1) *day.array(&SSTask::mean) = std::nextafter(*day.array(&SSTask::mean), T(0));
+        ASSERT_EQ(day.run_portion(first, end, estimates, SS_METHOD_TWO_PASS), SS_OK);
+        first = end;
+      }
+      expect_results(day, estimates, 2000);
+      memory = std::exchange(day.task.saved_mean, {});
+    }
+    qor_serv_deallocate(memory);
+  }
 }
 
 // Each series has arrays of its own, and ACCUMULATED_WEIGHTS that move. What another has left in the task doesn't reach
@@ -313,6 +339,30 @@ TYPED_TEST(Portions, OfSeveralSeriesMayTakeTurnsOnOneTask) {
       }
       a.task.saved_mean = memory;
       for (auto [q, estimates] : series) expect_results(*q, estimates, error_of(method));
+    }
+  }
+}
+
+// Nor if both go through the same arrays: here two steady sensors, beside a variable with a mean of almost 0.
+TYPED_TEST(Portions, OfSteadySeriesMayTakeTurnsOnTheSameArrays) {
+  using T = TypeParam;
+  Problem<T> q(2, 200, rows, false);
+  for (i64 j = 0; j < q.n; ++j) q.x[q.place(1, j)] = T(j % 2 ? 1 : -1);
+  struct {
+    T value;
+    std::vector<T> arrays, accumulated{0, 0};
+  } sensors[] = {{5, q.arrays}, {7, q.arrays}};
+  for (auto [first, end] : {std::pair{0, 10}, {10, 100}, {100, 200}}) {
+    for (auto& sensor : sensors) {
+      std::fill_n(q.x.begin(), q.n, sensor.value);
+      std::copy(sensor.arrays.begin(), sensor.arrays.end(), q.arrays.begin());
+      std::copy(sensor.accumulated.begin(), sensor.accumulated.end(), q.accumulated.begin());
+      q.array(&SSTask::mean)[0] = sensor.value;
+      q.array(&SSTask::mean)[1] = (sensor.value - 6) * T(1e-18);
+      ASSERT_EQ(q.run_portion(first, end, SS_EST_COVARIANCE, SS_METHOD_TWO_PASS), SS_OK);
+      EXPECT_EQ(*q.array(&SSTask::covariance), 0) << sensor.value;
+      sensor.arrays = q.arrays;
+      sensor.accumulated = q.accumulated;
     }
   }
 }
