@@ -130,6 +130,7 @@ template <class T> class Continuation {
   // The value that a variable has had in all observations so far, or a NaN. s is the state that was restored, and
   // `next` the variable's next value, which by the two-pass method may be all that tells.
   template <class S, class M> T constant_so_far(i64 i, T next, const State<S, M>& s) const {
+    if (weights_.sum == 0) return next;
     const bool has_spread = s.central(2)[i] != 0 || s.central(3)[i] != 0 || s.central(4)[i] != 0 ||
                             (s.cross_product && s.cross_product[i * p_ + i] != 0);
     if (has_spread) return none;
@@ -137,7 +138,6 @@ template <class T> class Continuation {
     constexpr S rounding = 0x1p10 * std::numeric_limits<T>::epsilon();
     const S m = s.mean()[i], r2 = s.raw(2)[i];
     if (joined_ & CENTRAL_RESULTS && r2 - m * m > rounding * r2) return none;
-    if (weights_.sum == 0) return next;
     if (is_two_pass_) return centre_ ? centre_[i] : next;
     return held_ & MEAN ? array_of<T>(task_, MEAN)[i] : T(s.mean()[i]);  // s may have SUM / W, which is rounded
   }
