@@ -25,10 +25,10 @@ add_source_options("${interleave_chains}" "square_root/hypot")
 add_source_options("${interleave_chains}"
   "complex_elementary/(acos_asin|atanh_atan|cln|zln|cosh_sinh_tanh|log10_pow|sqrt)")
 
-# The short loops that add up the pieces of a spline can take a fifth longer, by where the code before them makes them
-# begin.
+# The short loops that add up the pieces of a spline, and those that write a covariance matrix, can take a fifth longer,
+# by where the code before them makes them begin.
 set(align_loops -falign-loops=32)
-add_source_options("${align_loops}" "integration/integrators")
+add_source_options("${align_loops}" "integration/integrators|basic/basic")
 
 # Loops of these distributions can take a sixth longer, by the length of all the code before them. Where each function
 # begins a cache line and no loop is moved within it, they are fast, and other sources don't change that.
