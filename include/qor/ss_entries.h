@@ -148,18 +148,31 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //
 // Weights are importances. For frequencies, divide CENTRAL_SUM_2 by W - 1, and repeat the values for a median.
 //
-// Data in portions: give the task ACCUMULATED_WEIGHTS of {0, 0}, and ask for the same estimates of the same variables
-// by the same method with each portion. Each call goes on from the results in the arrays, so it can't be more exact
-// than these are: floats count single observations only up to 2^24. The two-pass method needs the mean of all portions
-// in each call; for the matrices that of the portions so far will do.
+// Data in portions: a task with ACCUMULATED_WEIGHTS adds each call's observations to the results of those before, and
+// begins anew with {0, 0}. Here read() puts the next n values where OBSERVATIONS points, and returns n:
 //
-// Several series may take turns on a task, each with arrays of its own, which may move between calls. Of another series
-// than the last, and of saved arrays, a task knows only what these tell. So
-//  - by the one-pass method, a kurtosis needs CENTRAL_SUM_3 too, and other central results of order 3 or 4 an array for
-//    each lower order. Give them from the first portion on; you needn't ask for them. If one is missing, begin again:
-//    an array given later holds nothing;
-//  - by the two-pass method, give a series the same MEAN in each call, and two observations in the first. Where means
-//    move, give each series a task of its own, and ask for matrices alone.
+//   double weights[] = {0, 0}, mean, square, variance;
+//   __kivdSSEditTask(task, SS_PARAM_ACCUMULATED_WEIGHTS, weights);
+//   __kivdSSEditMoments(task, &mean, &square, nullptr, nullptr, &variance, nullptr, nullptr);
+//   while ((n = read()) > 0) _kivdSSBasic(task, SS_EST_CENTRAL_MOMENT_2, SS_METHOD_ONE_PASS, nullptr);
+//
+// After each call, `mean` and `variance` are those of all values so far. Three rules:
+//  - Ask for the same estimates of the same variables by the same method with each portion.
+//  - Collect some 50 floats for a portion, or take doubles, for each call rounds the results to their type: 43,200 air
+//    pressures that rise from 1,013 to 1,018 get 0.92 of their variance if they come one at a time. By SS_METHOD_FAST
+//    take doubles from r = 100 on. Floats count single observations only up to 2^24.
+//  - By SS_METHOD_TWO_PASS, give the mean of all portions in each call. If you ask for matrices alone, that of the
+//    portions so far will do.
+//
+// One task may serve several series, each with results and ACCUMULATED_WEIGHTS of its own, which may move between
+// calls. The task remembers what these arrays don't hold, but only of the series that it served last. So series that
+// take turns, or go on from saved arrays in a new task, need more:
+//  - By SS_METHOD_ONE_PASS, a kurtosis also needs an array for CENTRAL_SUM_3 or CENTRAL_MOMENT_3, and other central
+//    results of order 3 or 4 need one for each lower order. Give them from the first portion on; you needn't ask for
+//    them. If one is missing, begin again: an array given later holds nothing.
+//  - By SS_METHOD_TWO_PASS, the mean must be that of all portions, and the first portion must have at least two
+//    observations.
+//
 // A call that can't go on changes nothing, and returns
 //   the error of a result's name  if an earlier portion wasn't asked for it, or if the call needs it to go on
 //   SS_ERR_ACCUMULATED_WEIGHTS    if W is negative or no number, or W2 has left the range
