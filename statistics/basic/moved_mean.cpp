@@ -9,6 +9,7 @@
 
 #include <algorithm>
 
+#include "statistics/register_sum.h"
 #include "statistics/task/observations.h"
 
 namespace {
@@ -39,45 +40,16 @@ template <class T> struct Means {
 struct Pull {
   double weight, pull;
 };
-
-template <bool weighted, class T> Pull find_pull(const Observations<T>& x, i64 i, T mean) {
-  constexpr int lanes = Lanes<T>::count;
-  Register<T> weights{}, pulls[2]{};  // an addition waits for the one before to the same sum
-  auto add = [&](Register<T>& sum, i64 j) {
-    const Elements<T, true> at{j, lanes};
+template <class T> Pull find_pull(const Observations<T>& x, i64 i, T mean) {
+  RegisterSum<T> weights, pulls;
+  for_elements<T>(x.n, [&](auto at) {
     const Register<T> distance = x.load(i, at) - all(mean);
-    if constexpr (weighted) {
-      const Register<T> w = at.load(x.weights);
-      weights += w;
-      sum += if_weighted(w, w * distance);
-    } else {
-      sum += distance;
-    }
-  };
-  i64 j = 0;
-  for (; j + 2 * lanes <= x.n; j += 2 * lanes) {
-    add(pulls[0], j);
-    add(pulls[1], j + lanes);
-  }
-  Pull sums{weighted ? 0 : double(x.n), 0};
-  if (j > 0) {
-    const Register<T> pull = pulls[0] + pulls[1];
-    for (int lane = 0; lane < lanes; ++lane) {
-      if (weighted) sums.weight += weights[lane];
-      sums.pull += pull[lane];
-    }
-  }
-  for (; j < x.n; ++j) {
-    const double distance = double(x(i, j)) - mean;
-    if constexpr (weighted) {
-      const double w = x.weights[j];
-      sums.weight += w;
-      sums.pull += w == 0 ? 0 : w * distance;
-    } else {
-      sums.pull += distance;
-    }
-  }
-  return sums;
+    if (!x.weights) return pulls.add(at, distance);
+    const Register<T> w = at.load(x.weights);
+    weights.add(at, w);
+    pulls.add(at, if_weighted(w, w * distance));
+  });
+  return {x.weights ? weights.total() : double(x.n), pulls.total()};
 }
 
 }  // namespace
@@ -93,7 +65,7 @@ template <class T> bool has_followed(const SSTask& task, const LastCall<T>& last
   if (is_single && std::abs(last.mean()[i] - c) > 4 * epsilon * std::abs(c)) return false;
 
   const Observations<T> x = observations_of<T>(task, task.weights);
-  const auto [weight, pull] = x.weights ? find_pull<true>(x, i, mean) : find_pull<false>(x, i, mean);
+  const auto [weight, pull] = find_pull(x, i, mean);
   const double W = last.weights.sum, hold = W * (double(mean) - c);
   // The mean may be a plain sum over the count, which has a rounding for each term. For many floats that is so much
   // that the new observations must also pull at all: those of another, steady series don't.

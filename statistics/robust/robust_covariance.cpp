@@ -8,7 +8,7 @@
 #include "statistics/robust/constant_variables.h"
 #include "statistics/robust/mahalanobis.h"
 #include "statistics/robust/ogk.h"
-#include "statistics/robust/register_sum.h"
+#include "statistics/register_sum.h"
 #include "statistics/symmetric_matrix.h"
 #include "statistics/task/checks.h"
 #include "statistics/workspace.h"

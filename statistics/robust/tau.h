@@ -2,7 +2,7 @@
 #pragma once
 #include <cmath>
 
-#include "statistics/robust/register_sum.h"
+#include "statistics/register_sum.h"
 
 template <class T> struct TauEstimate {
   T location, scale;

@@ -15,7 +15,7 @@ template <class T> class RegisterSum {
 
  public:
   template <bool whole> void add(Elements<T, whole> at, Register<T> values) {
-    if (sizeof(T) == 4 && at.i % longest_sum<T> == 0) {
+    if (sizeof(T) == 4 && at.i > 0 && at.i % longest_sum<T> == 0) {
       of_earlier_parts_ += sum_of_lanes();
       sum_ = Register<T>{};
     }
