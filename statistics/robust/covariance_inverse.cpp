@@ -53,6 +53,14 @@ template <class T> i32 test_rank(i64 p, T* matrix) {
   return SS_OK;
 }
 
+template <class T> i32 invert_by_factor(i64 p, T* matrix) {
+  i64 info = 0;
+  by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("L", &p, matrix, &p, &info);
+  if (info != 0) return SS_ERR_INVCOV_POTRF;
+  by_precision<T>(qor_lapack_spotri, qor_lapack_dpotri)("L", &p, matrix, &p, &info);
+  return info != 0 ? SS_ERR_INVCOV_POTRI : SS_OK;
+}
+
 // The inverse of [a b; b d] is [d -b; -b a] / (a d - b^2).
 template <class T> void InvCov2(T* m) {
   const T a = m[0], b = m[1], d = m[3], r = -1 / std::fma(-d, a, b * b);
@@ -66,6 +74,11 @@ template <class T> void InvCov3(T* m) {
   const T a = m[0], b = m[1], c = m[2], d = m[4], e = m[5], f = m[8];
   const T squares = std::fma(b * b, f, e * e * a), rest = std::fma(-(c * c), d, -squares);
   const T determinant = std::fma(c, 2 * (e * b), std::fma(d * a, f, rest)), r = 1 / determinant;
+
+  // With variances near 1, a determinant below this has lost half of its digits or more. A factor loses fewer.
+  const T least_determinant = std::sqrt(std::numeric_limits<T>::epsilon());
+  if (std::abs(determinant) < least_determinant && invert_by_factor(3, m) == SS_OK) return;
+
   m[0] = std::fma(d, f, -(e * e)) * r;
   m[1] = std::fma(e, c, -(b * f)) * r;
   m[2] = std::fma(-c, d, e * b) * r;
@@ -95,11 +108,7 @@ template <class T> i32 invert(i64 p, T* matrix) {
     invert_equilibrated(p, matrix);
     return SS_OK;
   }
-  i64 info = 0;
-  by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("L", &p, matrix, &p, &info);
-  if (info != 0) return SS_ERR_INVCOV_POTRF;
-  by_precision<T>(qor_lapack_spotri, qor_lapack_dpotri)("L", &p, matrix, &p, &info);
-  return info != 0 ? SS_ERR_INVCOV_POTRI : SS_OK;
+  return invert_by_factor(p, matrix);
 }
 
 }  // namespace

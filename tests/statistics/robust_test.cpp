@@ -114,6 +114,27 @@ TYPED_TEST(Robust, InverseTimesCovarianceIsOne) {
   }
 }
 
+// Columns that differ by d from a shared one have the covariance J + d^2 I, where J is all ones. Its inverse is
+// (I - J / (p + d^2)) / d^2.
+TYPED_TEST(Robust, InvertsCovariancesOfColumnsThatHardlyDiffer) {
+  using T = TypeParam;
+  for (i64 p : {2, 3, 4}) {
+    for (int digits = 4; digits < std::numeric_limits<T>::digits - 6; ++digits) {
+      const T square = std::ldexp(T(1), -digits);
+      std::vector<T> matrix(p * p, T(1));
+      for (i64 i = 0; i < p; ++i) matrix[i * (p + 1)] += square;
+      ASSERT_EQ(this->test_rank(p, matrix.data()), SS_OK);
+      ASSERT_EQ(this->invert(p, matrix.data()), SS_OK);
+      for (i64 i = 0; i < p; ++i) {
+        for (i64 k = i; k < p; ++k) {
+          const double expected = (i == k) - 1 / (p + double(square));
+          EXPECT_NEAR(matrix[i * p + k] * square, expected, 0.05) << p << " columns, 2^-" << digits;
+        }
+      }
+    }
+  }
+}
+
 TYPED_TEST(Robust, RankTestMendsOrRefuses) {
   using T = TypeParam;
   T one[] = {1, 1, 1, 1}, zero[4] = {}, negative = -1, nothing = 0;
