@@ -15,8 +15,12 @@ constexpr i64 record_length(i64 p) { return p + packed_size(p); }
 // Makes the p variances of a covariance, which lie `step` apart, a little larger. Where variables determine each other,
 // what they leave of one another is rounding, which may be negative. Now it is a small variance, with an inverse even
 // if the variables are constant.
-template <class T> void widen(T* variances, i64 p, i64 step) {
-  const T factor = 1 + 32 * std::sqrt(T(p)) * std::numeric_limits<T>::epsilon();
+template <class T> void widen(T* variances, i64 p, i64 step, i64 n) {
+  // The sums over n observations are doubles, whose roundings add up. For 20,000 and for 100,000 observations, a third
+  // of this makes up for them.
+  const double of_sums = 2 * std::sqrt(double(n)) * std::numeric_limits<double>::epsilon();
+  const T share = std::max(32 * std::numeric_limits<T>::epsilon(), T(of_sums));
+  const T factor = 1 + share * std::sqrt(T(p));
   for (i64 i = 0; i < p; ++i) variances[i * step] = variances[i * step] * factor + std::numeric_limits<T>::min();
 }
 
@@ -227,7 +231,7 @@ template <class T> class NormalModel {
   // Imputes all missing values, and sums up. Without a stream this is the E-step of EM, with one the I-step of data
   // augmentation.
   i32 impute(StreamState* stream) {
-    widen(&parameters_(1, 1), p_, size_ + 1);
+    widen(&parameters_(1, 1), p_, size_ + 1, data_.observation_count());
     std::copy_n(observed_.data, elements_, products_.data);
     for (const SSImputationPattern& pattern : data_.patterns()) {
       if (const i32 status = impute_pattern(pattern, stream)) return status;

@@ -105,7 +105,7 @@ template <class T> class Posterior {
     // The covariance is F F', where F is the scale's factor over the Wishart matrix's.
     i64 info = 0;
     std::copy_n(scale_, p_ * p_, factor_);
-    widen(factor_, p_, p_ + 1);
+    widen(factor_, p_, p_ + 1, data_.observation_count());
     by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("L", &p_, factor_, &p_, &info);
     if (info) return SS_ERR_POSTERIOR_SCALE;
     by_precision<T>(qor_lapack_strtri, qor_lapack_dtrtri)("U", "N", &p_, bartlett_, &p_, &info);

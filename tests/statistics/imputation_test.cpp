@@ -327,6 +327,31 @@ TYPED_TEST(Imputation, KnowsColumnsThatDetermineEachOther) {
   }
 }
 
+// Columns of 0 and 1 for the five groups of each of three factors, three amounts and their total. The sums over so many
+// rows add up more roundings than those of a short table.
+TYPED_TEST(Imputation, KnowsColumnsThatDetermineEachOtherInLongTables) {
+  using T = TypeParam;
+  const i64 p = 19, n = 20'000;
+  std::mt19937 engine(2);
+  std::vector<double> table(n * p);
+  std::vector<bool> gaps(n * p);
+  for (i64 j = 0; j < n; ++j) {
+    double* const x = &table[j * p];
+    for (i64 i = 0; i < 15; i += 5) x[i + engine() % 5] = 1;
+    for (i64 i = 15; i < 18; ++i) x[18] += x[i] = engine() % 10'000;
+    for (i64 i = 0; i < p; ++i) gaps[j * p + i] = engine() % 10 == 0;
+  }
+  Problem<T> problem(
+      p, table, [&](i64 i, i64 j) { return gaps[j * p + i]; }, 1, 1);
+  ASSERT_EQ(problem.run(), SS_OK);
+  const T* simulated = problem.simulated.data();
+  for (i64 k = 0; k < n * p; ++k) {
+    if (!gaps[k]) continue;
+    const T value = *simulated++;
+    ASSERT_NEAR(value, table[k], k % p < 15 ? 5 : 50'000) << k;
+  }
+}
+
 // A constant has no variance if it is complete. Otherwise that shrinks with every step of the EM algorithm.
 TYPED_TEST(Imputation, ConstantsStayWhatTheyAre) {
   using T = TypeParam;
