@@ -293,6 +293,8 @@ SSComputeEntry _kivsSSMahDistance, _kivdSSMahDistance;
 //   the number m of imputations, and the number M of missing values, or the float nearest to it.
 // EM stops when no mean or covariance changes by as much as its accuracy, nor by more than a hundredth of the
 // deviations. The default suits data of about unit size.
+// Where much of a variable is missing, 50 iterations can be too few, and leave a mean off by a tenth of a deviation or
+// more. Allow 1,000 there.
 // A record is a mean and the upper triangle of a covariance by rows, p (p + 3) / 2 values. One result at least is
 // needed:
 //   SIMULATED_VALUES   M values for each imputation, by observation, then by variable; SIMULATED_VALUES_COUNT is M m
