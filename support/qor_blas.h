@@ -1,8 +1,7 @@
 // The core library's linear algebra, as the kernel library calls it: BLAS and LAPACK in their standard meaning, on
 // column-major matrices, with 64-bit integers and without string lengths. The x forms mean the same as the plain ones.
 #pragma once
-#include <type_traits>
-
+#include "support/by_precision.h"
 #include "support/integers.h"
 
 extern "C" {
@@ -46,13 +45,4 @@ QOR_BLAS(double, d)
 #undef QOR_BLAS_SYR
 #undef QOR_BLAS_SYRK
 #undef QOR_BLAS_TRMM
-}
-
-// The one of two twin routines that works in precision T: by_precision<T>(qor_blas_sgemm, qor_blas_dgemm)(...).
-template <class T, class Single, class Double> constexpr auto by_precision(Single* single, Double* twin) {
-  if constexpr (std::is_same_v<T, float>) {
-    return single;
-  } else {
-    return twin;
-  }
 }

@@ -2,7 +2,7 @@
 #include "data_fitting/natural/system.h"
 #include "qor/zq_entries.h"
 #include "qor/zq_kernels.h"
-#include "support/qor_blas.h"
+#include "support/by_precision.h"
 
 namespace {
 

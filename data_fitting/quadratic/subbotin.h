@@ -8,7 +8,7 @@
 
 #include "data_fitting/construction.h"
 #include "qor/zq_kernels.h"
-#include "support/qor_blas.h"
+#include "support/by_precision.h"
 
 inline namespace fitting {
 

@@ -11,9 +11,9 @@
 
 #include "qor/kiv_distributions.h"
 #include "qor/kiv_engines.h"
-#include "random/distributions/vector_functions.h"
 #include "random/streams/chunks.h"
-#include "support/qor_blas.h"
+#include "support/by_precision.h"
+#include "vector_math/functions.h"
 
 // Masks the floating-point exceptions, and leaves all other settings as they are. The caller gets the control words
 // back as they were, with the flags of MXCSR; the x87 flags are cleared.

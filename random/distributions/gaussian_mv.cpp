@@ -1,5 +1,6 @@
 // Gaussian vectors: a + T z, where z are independent standard numbers.
 #include "random/distributions/frame.h"
+#include "support/qor_blas.h"
 #include "support/resources.h"
 
 namespace {

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "random/distributions/vector_functions.h"
 #include "statistics/basic/needs.h"
 #include "statistics/basic/state.h"
 #include "statistics/ranges.h"
 #include "statistics/symmetric_matrix.h"
-#include "support/qor_blas.h"
+#include "support/by_precision.h"
+#include "vector_math/functions.h"
 
 // W - W2 / W: what makes the variances unbiased. Without weights it is n - 1.
 template <class T, class M> T divisor(const State<T, M>& s) { return s.weight - s.weight_2 / s.weight; }

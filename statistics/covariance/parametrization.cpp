@@ -1,9 +1,9 @@
 // Makes a matrix that is meant to hold correlations positive definite, by the spectral method of Rebonato and Jäckel.
-#include "random/distributions/vector_functions.h"
 #include "statistics/symmetric_matrix.h"
 #include "statistics/task/checks.h"
 #include "statistics/workspace.h"
 #include "support/qor_blas.h"
+#include "vector_math/functions.h"
 
 namespace {
 

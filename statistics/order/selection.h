@@ -5,6 +5,7 @@
 
 #include "statistics/order/variables.h"
 #include "statistics/primitives/random_places.h"
+#include "support/by_precision.h"
 
 // One variable's values and a sorted sample of them, which tells about where any rank lies.
 template <class T> class Selection {

@@ -7,7 +7,6 @@
 #include "statistics/primitives/sort.h"
 #include "statistics/task/checks.h"
 #include "statistics/workspace.h"
-#include "support/qor_blas.h"
 
 template <class T> bool are_orders(const T* orders, i64 count) {
   return std::all_of(orders, orders + count, [](T order) { return order >= 0 && order <= 1; });

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "qor/ss_primitives.h"
-#include "random/distributions/vector_functions.h"
+#include "vector_math/functions.h"
 
 namespace {
 

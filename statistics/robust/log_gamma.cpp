@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "qor/ss_primitives.h"
-#include "random/distributions/vector_functions.h"
+#include "vector_math/functions.h"
 
 double __kivdLGamma(double x) {
   constexpr double least_overflow = 0x1.754d9278b51a8p+1014;  // x ln x - x reaches 2^1024

@@ -12,6 +12,7 @@
 #include "statistics/robust/tau.h"
 #include "statistics/symmetric_matrix.h"
 #include "statistics/workspace.h"
+#include "support/qor_blas.h"
 
 namespace {
 

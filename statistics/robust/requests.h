@@ -4,7 +4,7 @@
 
 #include "statistics/order/medians.h"
 #include "statistics/task/observations.h"
-#include "support/qor_blas.h"
+#include "support/by_precision.h"
 #include "support/qor_core.h"
 
 template <class T> struct OwnTask : SSTask {

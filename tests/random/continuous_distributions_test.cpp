@@ -13,7 +13,7 @@
 #include "qor/kiv_distributions.h"
 #include "qor/pux_service.h"
 #include "random/stream.h"
-#include "support/qor_blas.h"
+#include "support/by_precision.h"
 
 namespace {
 constexpr double pi = std::numbers::pi, inf = INFINITY;
