@@ -17,8 +17,6 @@ template <class T> struct Routines;
   template <> struct Routines<T> {                                     \
     static constexpr auto create = __kiv##P##SSNewTask;                \
     static constexpr auto edit = __kiv##P##SSEditTask;                 \
-    static constexpr auto edit_cp = __kiv##P##SSEditCP;                \
-    static constexpr auto edit_moments = __kiv##P##SSEditMoments;      \
     static constexpr auto basic = _kiv##P##SSBasic;                    \
     static constexpr auto minmax = _kiv##P##SSMinmax;                  \
     static constexpr auto quantiles = _kiv##P##SSQuantiles;            \

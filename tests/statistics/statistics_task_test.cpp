@@ -1,4 +1,7 @@
+#include <array>
+#include <cstring>
 #include <set>
+#include <tuple>
 #include <vector>
 
 #include "statistics/fixture.h"
@@ -91,22 +94,38 @@ TYPED_TEST(StatisticsTask, TakesEachParameterThroughOneEditor) {
   EXPECT_EQ(memcmp(&before, &task, sizeof task), 0);
 }
 
-TYPED_TEST(StatisticsTask, TakesGroupsOfParameters) {
-  using T = TypeParam;
-  SSTask task{};
-  T values[8] = {};
-  const i64 storage = 0;
-  EXPECT_EQ(this->edit_moments(nullptr, values, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
-            SS_ERR_NULL_TASK);
-  EXPECT_EQ(this->edit_moments(&task, values, values + 1, nullptr, values + 3, values + 4, values + 5, values + 6),
-            SS_OK);
-  EXPECT_EQ(this->edit_cp(&task, nullptr, values + 7, nullptr, &storage), SS_OK);
-  EXPECT_EQ(static_cast<T*>(task.mean), values);
-  EXPECT_EQ(static_cast<T*>(task.raw_moment_4), values + 3);
-  EXPECT_EQ(static_cast<T*>(task.central_moment_4), values + 6);
-  EXPECT_EQ(static_cast<T*>(task.sum), values + 7);
-  EXPECT_EQ(task.cross_product_storage, &storage);
-  EXPECT_FALSE(task.raw_moment_3 || task.cross_product);
+// A group's editor does what one edit after the other does, and nothing with null pointers.
+template <class T, class... Pointers>
+void expect_edits(i32 (*edit_group)(SSTask*, Pointers...), const std::array<i64, sizeof...(Pointers)>& ids) {
+  SSTask task{}, expected{};
+  T values[80] = {};
+  for (i64 id : ids) {
+    if (__kiviSSEditTask(&expected, id, &values[id])) Routines<T>::edit(&expected, id, &values[id]);
+  }
+  std::apply([&](auto... id) { EXPECT_EQ(edit_group(&task, &values[id]...), SS_OK); }, ids);
+  EXPECT_EQ(memcmp(&task, &expected, sizeof task), 0) << "parameter " << ids[0] << " and others";
+  EXPECT_EQ(edit_group(&task, Pointers()...), SS_OK);
+  EXPECT_EQ(memcmp(&task, &expected, sizeof task), 0);
+  EXPECT_EQ(edit_group(nullptr, Pointers()...), SS_ERR_NULL_TASK);
+}
+
+TEST(StatisticsTask, TakesGroupsOfParameters) {
+#define EXPECT_EDITS(name, ...)                           \
+  expect_edits<float>(__kivsSSEdit##name, {__VA_ARGS__}); \
+  expect_edits<double>(__kivdSSEdit##name, {__VA_ARGS__})
+  EXPECT_EDITS(Moments, 7, 8, 9, 10, 11, 12, 13);
+  EXPECT_EDITS(Sums, 67, 68, 69, 70, 71, 72, 73);
+  EXPECT_EDITS(CovCor, 7, 19, 20, 21, 22);
+  EXPECT_EDITS(CP, 7, 67, 74, 75);
+  EXPECT_EDITS(PartialCovCor, 45, 19, 20, 21, 22, 46, 47, 48, 49);
+  EXPECT_EDITS(Quantiles, 24, 25, 26, 27, 44);
+  EXPECT_EDITS(StreamQuantiles, 64, 65, 66, 62, 63);
+  EXPECT_EDITS(PooledCovariance, 28, 30, 31, 32, 33, 35);
+  EXPECT_EDITS(RCov, 36, 37, 38, 39, 40);
+  EXPECT_EDITS(OutDetect, 41, 42, 43);
+  EXPECT_EDITS(MissingVals, 50, 51, 52, 53, 58, 59, 54, 55, 56, 57);
+  EXPECT_EDITS(MtxParametrz, 21, 22, 60, 61);
+#undef EXPECT_EDITS
 }
 
 TEST(StatisticsTask, GivesItsOwnStateBack) {
