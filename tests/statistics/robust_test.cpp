@@ -181,7 +181,7 @@ TYPED_TEST(Robust, AbsoluteDeviations) {
         for (bool given : {false, true}) {
           Data<T> task(p, n, storage);
           if (n > 1) task.weigh();
-          const std::vector<T> means(p, T(2.5));
+          const std::vector<T> means = {T(2.5), 7, -1, 0, 12};
           const std::vector<i64> selection = {1, 0, 1, 1, 1};
           std::vector<T> of_median(p, T(-1)), of_mean(p, T(-1));
           task.mean = means.data();
@@ -204,7 +204,7 @@ TYPED_TEST(Robust, AbsoluteDeviations) {
               sum += weight_of(j) * v[j];
               weight += weight_of(j);
             }
-            const double middle = median(v), mean = given ? 2.5 : sum / weight;
+            const double middle = median(v), mean = given ? double(means[i]) : sum / weight;
             for (i64 j = 0; j < n; ++j) {
               distances[j] = std::abs(v[j] - middle);
               sum_of_distances += weight_of(j) * std::abs(v[j] - mean);
@@ -320,10 +320,10 @@ TYPED_TEST(Robust, FindsOutliers) {
   }
 }
 
-// The weights that BACON gives, from a start or by its defaults.
+// The weights that BACON gives, from a start or, when a parameter is missing, by its defaults.
 template <class T> std::vector<T> bacon(Data<T>& task, int start = 0, T alpha = T(0.05), T least_change = T(0.005)) {
   const T parameters[] = {T(start), alpha, least_change};
-  const i64 count = start ? 3 : 0;
+  const i64 count = start ? 3 : 2;
   std::vector<T> weights(task.n, T(-1));
   task.outlier_params = parameters;
   task.outlier_param_count = &count;
@@ -345,11 +345,23 @@ TYPED_TEST(Robust, OutliersBeginAtTheirLimit) {
   }
 }
 
+// The search comes from the 11 observations between 8 and 12 to the 13 between 7 and 13. If 2 in 11 are hardly a
+// change, it ends there.
+TYPED_TEST(Robust, OutliersLieBeyondASubsetThatHardlyGrows) {
+  using T = TypeParam;
+  Data<T> task(1, 16, rows);
+  task.x = {6, 7, 8, 8, 9, 10, 10, 10, 10, 10, 11, 12, 12, 13, 14, 30};
+  for (auto [least_change, outliers] : {std::pair{0.17, 1}, {0.19, 3}}) {
+    const std::vector<T> weights = bacon(task, SS_BACON_INIT_MEDIAN, T(0.05), T(least_change));
+    EXPECT_EQ(std::count(weights.begin(), weights.end(), 0), outliers) << least_change;
+  }
+}
+
 // The defaults also stand in for what is out of range.
 TYPED_TEST(Robust, OutliersByDefaultParameters) {
   using T = TypeParam;
   Data<T> task(2, 1000, rows, 50);
-  const std::vector<T> expected = bacon(task);
+  const std::vector<T> expected = bacon(task, 0, T(0.3), T(1));
   EXPECT_EQ(bacon(task, SS_BACON_INIT_MEDIAN), expected);
   EXPECT_EQ(bacon(task, SS_BACON_INIT_MEDIAN, T(5), T(0)), expected);
   EXPECT_EQ(bacon(task, SS_BACON_INIT_MEDIAN, T(-0.1), T(-1)), expected);
@@ -575,10 +587,15 @@ template <class T> struct RobustData : Data<T> {
 // for these numbers of variables and observations.
 TYPED_TEST(Robust, CovarianceSolvesItsEquations) {
   using T = TypeParam;
-  const double translation = 0.5841, width = 3.9453;
   const i64 p = 5, n = 1000;
-  for (i64 storage : {rows, columns}) {
+  const struct {
+    i64 storage;
+    double breakdown, alpha, translation, width;
+  } cases[] = {{rows, 0.5, 0.001, 0.5841, 3.9453}, {columns, 0.4, 0.01, 3.0613, 0.8228}};
+  for (const auto& [storage, breakdown, alpha, translation, width] : cases) {
     RobustData<T> task(p, n, storage, 200);
+    task.parameters[0] = T(breakdown);
+    task.parameters[1] = T(alpha);
     ASSERT_EQ(this->robust(&task, 0, SS_METHOD_TBS, core_services()), SS_OK);
     std::vector<T> inverse = task.covariance;
     ASSERT_EQ(this->invert(p, inverse.data()), SS_OK);
@@ -658,8 +675,14 @@ TYPED_TEST(Robust, CovarianceByDefaultParameters) {
   };
   const std::vector<T> expected = covariance_with({T(0.495), T(0.001), T(0.001), 100});
   EXPECT_EQ(covariance_with({}), expected);
+  EXPECT_EQ(covariance_with({T(0.1), T(0.1), 100}), expected);  // one too few
   EXPECT_EQ(covariance_with({T(0.6), 1, 0, -1}), expected);
   EXPECT_EQ(covariance_with({T(0.6), 0, 0, -1}), expected);
+
+  // Who accepts any change gets a single step.
+  const std::vector<T> after_one = covariance_with({T(0.495), T(0.001), T(0.001), 1});
+  EXPECT_NE(after_one, expected);
+  EXPECT_EQ(covariance_with({T(0.495), T(0.001), 100, 100}), after_one);
 }
 
 TYPED_TEST(Robust, CovarianceInItsForms) {
