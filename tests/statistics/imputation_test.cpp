@@ -52,10 +52,14 @@ template <class T> struct Problem {
     set_data(task, p, n, storage, x.data());
     task.imputation_param_count = &param_count;
     task.imputation_params = params.data();
-    task.simulated_values_count = &simulated_count;
-    task.simulated_values = simulated.data();
-    task.estimates_count = &estimates_count;
-    task.estimates = estimates.data();
+    if (simulated_count) {
+      task.simulated_values_count = &simulated_count;
+      task.simulated_values = simulated.data();
+    }
+    if (estimates_count) {
+      task.estimates_count = &estimates_count;
+      task.estimates = estimates.data();
+    }
     if (prior_count) {
       task.prior_count = &prior_count;
       task.prior = prior.data();
@@ -157,17 +161,43 @@ TYPED_TEST(Imputation, StartsFromTheLikeliestMeanAndCovariance) {
     for (const i64 storage : {rows, columns}) {
       Problem<T> problem(
           p, table, [=](i64 i, i64 j) { return !has(i, j); }, 1, 1, storage);
-      problem.params[0] = 1000;
       problem.params[2] = sizeof(T) == 4 ? T(1e-5) : T(1e-11);
       // An impossible prior stops the call before it draws anything in place of its first estimate.
       problem.prior.assign(problem.record() + 2, 0);
       for (i64 i = 0, at = p + 2; i < p; at += p - i++) problem.prior[at] = T(-1e9);
-      ASSERT_EQ(problem.run(), SS_ERR_POSTERIOR_SCALE);
-      const Matrix found = unpacked(problem.estimate(0) + p, p);
-      const double tolerance = sizeof(T) == 4 ? 2e-3 : 1e-8;
-      for (i64 i = 0; i < p; ++i) EXPECT_NEAR(problem.estimates[i], mean[i], tolerance) << i;
-      for (i64 i = 0; i < p * p; ++i) ASSERT_NEAR(found[i], covariance[i], tolerance) << p << ' ' << i;
+      for (int iterations : {1000, 1}) {
+        problem.params[0] = T(iterations);
+        ASSERT_EQ(problem.run(), SS_ERR_POSTERIOR_SCALE);
+        const Matrix found = unpacked(problem.estimate(0) + p, p);
+        const double tolerance = sizeof(T) == 4 ? 2e-3 : 1e-8;
+        for (i64 i = 0; i < p; ++i) EXPECT_NEAR(problem.estimates[i], mean[i], tolerance) << i;
+        for (i64 i = 0; i < p * p; ++i) ASSERT_NEAR(found[i], covariance[i], tolerance) << p << ' ' << i;
+        problem.start = problem.estimates;  // from where a step leads nowhere else
+      }
     }
+  }
+}
+
+// Nine of ten values are missing, so each step takes the mean by a tenth of the way from 10 to 0, that of the others.
+// The last step changes it by less than the accuracy, and by less than a hundredth of the deviation, which is 20.
+TYPED_TEST(Imputation, TakesAsManyStepsAsAsked) {
+  using T = TypeParam;
+  const struct {
+    double iterations, accuracy;
+    int steps;
+  } cases[] = {{1, 0, 1}, {7.9, 0, 7}, {0, 0, 50}, {-5, 0, 50}, {1000, 0, 67}, {1000, 0.01, 45}, {1000, 1e6, 17}};
+  for (const auto& [iterations, accuracy, steps] : cases) {
+    Problem<T> problem(
+        1, correlated(1, 20), [](i64, i64 j) { return j > 1; }, 1, 1);
+    problem.x[0] = -20;
+    problem.x[1] = 20;
+    problem.params[0] = T(iterations);
+    problem.params[2] = T(accuracy);
+    problem.start = {10, 300};
+    problem.simulated_count = 0;
+    problem.prior = {0, 0, 0, T(-1e9)};  // stops the call after its first estimate, as above
+    ASSERT_EQ(problem.run(), SS_ERR_POSTERIOR_SCALE);
+    EXPECT_NEAR(problem.estimates[0] / (10 * std::pow(0.9, steps)), 1, 0.01) << iterations << ' ' << accuracy;
   }
 }
 
@@ -178,12 +208,22 @@ void expect_chi_square(double sum, double degrees) { EXPECT_NEAR(sum, degrees, 4
 // before it and by all that was known earlier.
 TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
   using T = TypeParam;
-  const i64 p = 3, n = 50, draws = 300;
-  const std::vector<double> table = correlated(p, n);
+  const i64 draws = 300;
   auto misses = [](i64 i, i64 j) { return j % 5 == 4 || (j % 5 == 1 && i == 1) || (j % 5 == 2 && i != 1); };
-  for (const double prior_degrees : {0.0, 30.9, 65'530.9}) {  // the last ones take gamma numbers before long
+  const struct {
+    i64 p, n;
+    double prior_degrees;
+  } cases[] = {{3, 50, 0}, {3, 50, 30.9}, {3, 50, 65'530.9}, {20, 5, 0.5}};  // the third soon takes gamma numbers
+  for (const auto& [p, n, prior_degrees] : cases) {
+    const std::vector<double> table = correlated(p, n);
     Problem<T> problem(p, table, misses, draws, 1, columns);
-    if (prior_degrees > 0) problem.prior = {1, 1001, 2001, 20.5, T(prior_degrees), 60, 10, 0, 90, 10, 60};
+    if (prior_degrees > 0) {
+      for (i64 i = 0; i < p; ++i) problem.prior.push_back(T(1000 * (i % 3) + 1));
+      problem.prior.insert(problem.prior.end(), {20.5, T(prior_degrees)});
+      for (i64 i = 0; i < p; ++i) {
+        for (i64 k = i; k < p; ++k) problem.prior.push_back(T(i == k ? 60 + 30 * (i % 2) : k == i + 1 ? 10 : 0));
+      }
+    }
     ASSERT_EQ(problem.run(), SS_OK);
 
     std::vector<double> known_mean(p);
@@ -192,7 +232,7 @@ TYPED_TEST(Imputation, DrawsFollowTheirDistributions) {
     if (prior_degrees > 0) {
       known_mean.assign(problem.prior.begin(), problem.prior.begin() + p);
       weight = 20.5;
-      degrees = std::trunc(prior_degrees);
+      degrees = std::max(degrees, std::trunc(prior_degrees));
       scale = unpacked(&problem.prior[p + 2], p);
     }
     std::vector<double> values = table;
@@ -256,6 +296,7 @@ TYPED_TEST(Imputation, SuitsNumbersOfAnySize) {
     for (double& value : table) value *= unit;
     auto misses = [](i64 i, i64 j) { return i > 0 && (j + i) % 5 == 0; };
     Problem<T> problem(p, table, misses, 1, 1);
+    problem.estimates_count = 0;
     EXPECT_EQ(problem.run(), SS_OK);
     double squares = 0;
     const T* simulated = problem.simulated.data();
@@ -362,6 +403,7 @@ TYPED_TEST(Imputation, ConstantsStayWhatTheyAre) {
         2, table, [=](i64 i, i64 j) { return j % 10 == i && i < incomplete; }, 1, 5);
     problem.params[0] = 1000;
     problem.params[2] = std::numeric_limits<T>::min();
+    if (incomplete == 1) problem.simulated_count = 0;
     ASSERT_EQ(problem.run(), SS_OK);
     for (i64 k = 0; k < 5; ++k) EXPECT_NEAR(problem.estimate(k)[1], 273.15, 1e-4);
     for (std::size_t k = 1; incomplete == 2 && k < problem.simulated.size(); k += 2) {
@@ -392,6 +434,7 @@ TYPED_TEST(Imputation, ContinuesFromOneImputationToTheNext) {
   auto misses = [](i64 i, i64 j) { return (i + j * j) % 7 == 0; };
   Problem<T> two(p, correlated(p, n), misses, 2, 3), six(p, correlated(p, n), misses, 6, 1);
   const std::vector<T> x = two.x;
+  six.prior.assign(six.record() + 1, T(9));  // too short for one
   ASSERT_EQ(two.run(), SS_OK);
   ASSERT_EQ(six.run(), SS_OK);
   EXPECT_TRUE(same_bits(two.estimates, six.estimates));
