@@ -41,18 +41,24 @@ template <class T> void expect_near(const std::vector<T>& a, const std::vector<T
   }
 }
 
-// Three correlations of 0.9, one of them negative, can't be: the nearest that can are 0.5.
+// Among three variables, correlations of 0.9, one of them negative, can't be: the nearest that can are 0.5. There are
+// twenty such groups.
 TYPED_TEST(Covariance, ParametrizationRepairsCorrelations) {
   using T = TypeParam;
-  const i64 p = 3;
-  auto element = [](double size) { return [=](i64 i, i64 j) { return i == j ? 1 : i + j == 3 ? -size : size; }; };
+  const i64 p = 60;
+  auto element = [](double size) {
+    return [=](i64 i, i64 j) {
+      if (i / 3 != j / 3) return 0.0;
+      return i == j ? 1 : i % 3 + j % 3 == 3 ? -size : size;
+    };
+  };
   for (i64 from : forms) {
     for (i64 to : forms) {
       for (double size : {0.9, 0.25}) {
         for (bool in_place : {false, true}) {
           std::vector<T> in = stored<T>(from, p, element(size)), separate(p * p, T(-7));
-          if (from == SS_MATRIX_FULL) in[1] = in[2] = in[5] = 99;  // isn't read
-          in[0] = 99;                                              // a variance, as basic statistics leave it
+          for (i64 i = 1; i < p && from == SS_MATRIX_FULL; ++i) in[i] = in[i * p - 1] = 99;  // aren't read
+          in[0] = 99;  // a variance, as basic statistics leave it
           std::vector<T>& out = in_place ? in : separate;
           const std::vector<T> before = in;
           SSTask task{};
@@ -71,7 +77,7 @@ TYPED_TEST(Covariance, ParametrizationRepairsCorrelations) {
           EXPECT_EQ(status, repaired ? SS_OK : SS_WARN_CORRELATION_UNCHANGED);
           std::vector<T> expected = stored<T>(to, p, element(repaired ? 0.5 : size));
           if (in_place && !repaired && from == to) expected = before;
-          expected.resize(to == SS_MATRIX_FULL ? 9 : 6);
+          expected.resize(to == SS_MATRIX_FULL ? p * p : p * (p + 1) / 2);
           out.resize(expected.size());
           expect_near(out, expected, this->tolerance);
         }
@@ -145,6 +151,7 @@ TYPED_TEST(Covariance, PartialIsWhatEliminationLeaves) {
 
   for (i64 from : forms) {
     for (i64 to : forms) {
+      const i64 other_form = (to + 1) % 3;
       for (bool correlated : {false, true}) {
         std::vector<T> in = stored<T>(from, p, correlated ? correlations : covariances);
         for (i64 i = 1; i < p && from == SS_MATRIX_FULL; ++i) in[i * p] = 99;  // isn't read
@@ -158,11 +165,12 @@ TYPED_TEST(Covariance, PartialIsWhatEliminationLeaves) {
         task.partial_covariance = out.data();
         task.partial_covariance_storage = &to;
         task.partial_correlation = correlation.data();
-        task.partial_correlation_storage = &to;
-        ASSERT_EQ(this->partial(&task, SS_EST_PARTIAL_COVARIANCE | SS_EST_PARTIAL_CORRELATION, SS_METHOD_FAST, nullptr),
-                  SS_OK);
+        task.partial_correlation_storage = &other_form;
+        for (u64 estimate : {SS_EST_PARTIAL_COVARIANCE, SS_EST_PARTIAL_CORRELATION}) {
+          ASSERT_EQ(this->partial(&task, estimate, SS_METHOD_FAST, nullptr), SS_OK);
+        }
         expect_near(out, stored<T>(to, k, partial), this->tolerance);
-        expect_near(correlation, stored<T>(to, k, partial_correlations), this->tolerance);
+        expect_near(correlation, stored<T>(other_form, k, partial_correlations), this->tolerance);
       }
     }
   }
@@ -330,12 +338,13 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
           }
 
           // The selected variables' results, as they are to lie in the arrays.
-          const i64 q = selective ? p - 1 : p, size = form == SS_MATRIX_FULL ? p * p : p * (p + 1) / 2;
-          std::vector<T> means(3 * p, T(-7)), covariances(3 * size, T(-7)), pooled_mean(p, T(-7)),
-              pooled_covariance(size, T(-7));
+          const i64 q = selective ? p - 1 : p, group_form = (form + 1) % 3;
+          auto size = [=](i64 form) { return form == SS_MATRIX_FULL ? p * p : p * (p + 1) / 2; };
+          std::vector<T> means(3 * p, T(-7)), covariances(3 * size(group_form), T(-7)), pooled_mean(p, T(-7)),
+              pooled_covariance(size(form), T(-7));
           std::vector<T> expected_means = means, expected_covariances = covariances, expected_pooled_mean = pooled_mean,
                          expected_pooled_covariance = pooled_covariance;
-          auto expect = [&](T* mean, T* covariance, auto mean_of, auto covariance_of) {
+          auto expect = [&](T* mean, T* covariance, i64 form, auto mean_of, auto covariance_of) {
             for (i64 i = 0, a = 0; i < p; ++i) {
               if (selective && i == 1) continue;
               mean[i] = T(mean_of(i));
@@ -355,7 +364,7 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
             divisor += m.weight > 0 ? m.divisor() : 0;
             if (!group_selection[k]) continue;
             expect(
-                &expected_means[order * p], &expected_covariances[order * size],
+                &expected_means[order * p], &expected_covariances[order * size(group_form)], group_form,
                 [&](i64 i) { return m.sum[i] / m.weight; }, [&](i64 i) { return m.products[i] / m.divisor(); });
             ++order;
           }
@@ -365,7 +374,7 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
             return sum;
           };
           expect(
-              expected_pooled_mean.data(), expected_pooled_covariance.data(),
+              expected_pooled_mean.data(), expected_pooled_covariance.data(), form,
               [&](i64 i) { return total(&Moments::sum, i) / weight; },
               [&](i64 i) { return total(&Moments::products, i) / divisor; });
 
@@ -375,24 +384,27 @@ TYPED_TEST(Covariance, OfGroupsFollowsPlainSums) {
           task.group_selection = group_selection;
           if (weighted) task.weights = weights.data();
           if (selective) task.variable_selection = selection.data();
-          task.pooled_storage = task.group_storage = &form;
+          task.pooled_storage = &form;
+          task.group_storage = &group_form;
           task.pooled_mean = pooled_mean.data();
           task.pooled_covariance = pooled_covariance.data();
           task.group_means = means.data();
           task.group_covariances = covariances.data();
           core_set_threads(4);
           core_shuffle_items(1);
-          ASSERT_EQ(this->pooled(&task, everything, SS_METHOD_ONE_PASS | SS_METHOD_FAST, core_services()), SS_OK);
-          expect_near(means, expected_means, this->tolerance);
+          for (u64 estimates : {u64(SS_EST_POOLED_MEAN | SS_EST_GROUP_MEANS), everything}) {
+            ASSERT_EQ(this->pooled(&task, estimates, SS_METHOD_ONE_PASS | SS_METHOD_FAST, core_services()), SS_OK);
+            expect_near(means, expected_means, this->tolerance);
+            expect_near(pooled_mean, expected_pooled_mean, this->tolerance);
+          }
           expect_near(covariances, expected_covariances, 50 * this->tolerance);
-          expect_near(pooled_mean, expected_pooled_mean, this->tolerance);
           expect_near(pooled_covariance, expected_pooled_covariance, 50 * this->tolerance);
 
           // The number of threads changes no bit.
           const std::vector<T> by_four = pooled_covariance;
           core_set_threads(1);
           ASSERT_EQ(this->pooled(&task, SS_EST_POOLED_COVARIANCE, SS_METHOD_ONE_PASS, core_services()), SS_OK);
-          ASSERT_EQ(memcmp(by_four.data(), pooled_covariance.data(), size * sizeof(T)), 0);
+          ASSERT_EQ(memcmp(by_four.data(), pooled_covariance.data(), size(form) * sizeof(T)), 0);
         }
       }
     }
