@@ -183,8 +183,9 @@ template <class T> void expect_results(Problem<T>& q, u64 estimates, long double
     if (!(estimates & m.estimate)) continue;
     SCOPED_TRACE(m.name);
     const T* next = q.array(m.array);
+    const i64 form = *static_cast<const i64*>(q.task.*m.storage);
     for (i64 i = 0; i < q.p; ++i) {
-      const i64 first = q.form == SS_MATRIX_PACKED_U ? i : 0, end = q.form == SS_MATRIX_PACKED_L ? i + 1 : q.p;
+      const i64 first = form == SS_MATRIX_PACKED_U ? i : 0, end = form == SS_MATRIX_PACKED_L ? i + 1 : q.p;
       for (i64 k = first; k < end; ++k) {
         const T got = *next++;
         if (!q.selects(i) || !q.selects(k)) continue;

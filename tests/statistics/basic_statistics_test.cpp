@@ -10,7 +10,10 @@ TYPED_TEST(BasicStatistics, AreRightTogether) {
   for_all_ways([](i64 layout, bool weighted, u64 method) {
     for (i64 form : {SS_MATRIX_FULL, SS_MATRIX_PACKED_L, SS_MATRIX_PACKED_U}) {
       Problem<T> q(form == SS_MATRIX_FULL ? 9 : 3, 2000, layout, weighted);
+      const i64 others[] = {(form + 1) % 3, (form + 2) % 3};
       q.form = form;
+      q.task.correlation_storage = &others[0];
+      q.task.cross_product_storage = &others[1];
       if (method == SS_METHOD_TWO_PASS) q.give_means();
       ASSERT_EQ(q.run(all_estimates, method), SS_OK);
       expect_results(q, all_estimates, error_of(method));
@@ -274,7 +277,9 @@ TYPED_TEST(BasicStatistics, FollowFromSums) {
     for (bool weighted : {false, true}) {
       for (u64 method : {0x200, 0x400, 0x600}) {  // either bit of SS_METHOD_SUMS, or both
         Problem<T> q(5, 500, rows, weighted);
+        const i64 other = (form + 1) % 3;
         q.form = form;
+        q.task.covariance_storage = &other;
         if (weighted) q.task.accumulated_weights = q.accumulated.data();
         ASSERT_EQ(q.run(all_sums, SS_METHOD_ONE_PASS), SS_OK);
         q.task.observations = nullptr;
@@ -286,6 +291,7 @@ TYPED_TEST(BasicStatistics, FollowFromSums) {
         ASSERT_EQ(q.run(SS_EST_KURTOSIS, method), SS_OK);
         expect_results(q, all_estimates & ~(SS_EST_CENTRAL_SUM_2 | SS_EST_CENTRAL_SUM_4), 2000);
         // A matrix may take the place of the cross-products.
+        q.task.covariance_storage = &form;
         q.task.correlation = q.task.cross_product;
         ASSERT_EQ(q.run(SS_EST_COVARIANCE | SS_EST_CORRELATION, method), SS_OK);
         expect_results(q, SS_EST_COVARIANCE | SS_EST_CORRELATION, 2000);
