@@ -30,10 +30,11 @@ add_source_options("${interleave_chains}"
 set(align_loops -falign-loops=32)
 add_source_options("${align_loops}" "integration/integrators|basic/basic")
 
-# Loops of these distributions can take a sixth longer, by the length of all the code before them. Where each function
-# begins a cache line and no loop is moved within it, they are fast, and other sources don't change that.
+# Loops of these distributions, and those that evaluate splines, can take a sixth longer, by the length of all the code
+# before them. Where each function begins a cache line and no loop is moved within it, most are fast, and other sources
+# don't change that.
 set(align_functions -falign-functions=64 -falign-loops=1)
-add_source_options("${align_functions}" "distributions/(binomial|chi_square|poisson)")
+add_source_options("${align_functions}" "distributions/(binomial|chi_square|poisson)|evaluation/evaluators")
 
 # Unrolled, the short loops of these take up to a third less time: sorts of floats, wherever the code before the loops
 # makes them begin, and medians of tables that don't fit into a cache.
