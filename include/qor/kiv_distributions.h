@@ -125,9 +125,9 @@ int _kiviRngUniform(int method, StreamState* stream, int n, std::int32_t* r, std
 // and MCG31M1, a distribution after the words draws the same numbers again: give words a stream of their own.
 int _kiviRngUniformBits(int method, StreamState* stream, int n, std::uint32_t* r);
 
-// Words whose bits are all random. Of MCG59's, the lowest bit repeats after 2^26 words, the next after 2^27, and so on;
-// with an even seed they do so sooner. Statuses: KIV_ERR_NO_UNIFORM_BITS for a generator that BrngId doesn't mark
-// "bits".
+// Words whose bits are all random. But MCG59's repeat: of its 32-bit words, the lowest bit after 2^26, the next after
+// 2^27, and so on; with an even seed sooner. A 64-bit word is made of two of them.
+// Statuses: KIV_ERR_NO_UNIFORM_BITS for a generator that BrngId doesn't mark "bits".
 int _kiviRngUniformBits32(int method, StreamState* stream, int n, std::uint32_t* r);
 int _kiviRngUniformBits64(int method, StreamState* stream, int n, std::uint64_t* r);
 

@@ -47,8 +47,8 @@ enum KivStatus : int {
 // so that eight threads miss a 95% interval in 18% of cases. Where there is a skip, take one seed and let the streams
 // skip apart, by far less than the period and, with MCG59, by no power of two.
 //
-// MCG59, MCG31M1, MRG32K3A and WH begin near the seed itself: of MCG59's Gaussian doubles for the seed 1, the first is
-// -8.3 by GaussianInverse, and the second 9.0 by GaussianBoxMuller2. Skip ten numbers first.
+// MCG59, MCG31M1, MRG32K3A and WH begin near the seed itself. With the seed 1, MCG59's first Gaussian double is -8.3 by
+// GaussianInverse, and its second is 9.0 by GaussianBoxMuller2. Skip ten numbers first.
 enum BrngId : std::uint32_t {
   BRNG_MCG31M1 = 0x100000,         // multiplicative, modulo 2^31 - 1. One word. Leapfrog, skip
   BRNG_R250 = 0x200000,            // shift register. One word, or its 250 words

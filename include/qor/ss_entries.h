@@ -148,8 +148,9 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //
 // Weights are importances. For frequencies, divide CENTRAL_SUM_2 by W - 1, and repeat the values for a median.
 //
-// Data in portions: a task with ACCUMULATED_WEIGHTS adds each call's observations to the results of those before, and
-// begins anew with {0, 0}. Here read() puts the next n values where OBSERVATIONS points, and returns n:
+// Data in portions: with ACCUMULATED_WEIGHTS, each call adds its observations to the results of the calls before it; if
+// these weights are {0, 0}, it begins anew. Here OBSERVATION_COUNT points to n, and read() puts the next values where
+// OBSERVATIONS points and returns their number:
 //
 //   double weights[] = {0, 0}, mean, square, variance;
 //   __kivdSSEditTask(task, SS_PARAM_ACCUMULATED_WEIGHTS, weights);
@@ -158,19 +159,19 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //
 // After each call, `mean` and `variance` are those of all values so far. Three rules:
 //  - Ask for the same estimates of the same variables by the same method with each portion.
-//  - Collect some 50 floats for a portion, or take doubles, for each call rounds the results to their type: 43,200 air
-//    pressures that rise from 1,013 to 1,018 get 0.92 of their variance if they come one at a time. By SS_METHOD_FAST
-//    take doubles from r = 100 on. Floats count single observations only up to 2^24.
-//  - By SS_METHOD_TWO_PASS, give the mean of all portions in each call. If you ask for matrices alone, that of the
-//    portions so far will do.
+//  - Take doubles, or collect some 50 floats for a portion, for each call rounds the results to their type. 43,200 air
+//    pressures that rise from 1,013 to 1,018 have 0.92 of their variance if they come as single floats. Floats
+//    count single observations only up to 2^24. By SS_METHOD_FAST, take doubles from r = 100 on.
+//  - By SS_METHOD_TWO_PASS, give the mean of all portions in each call. If you ask for matrices alone, the mean so far,
+//    with this portion, will do.
 //
-// One task may serve several series, each with results and ACCUMULATED_WEIGHTS of its own, which may move between
-// calls. The task remembers what these arrays don't hold, but only of the series that it served last. So series that
-// take turns, or go on from saved arrays in a new task, need more:
-//  - By SS_METHOD_ONE_PASS, a kurtosis also needs an array for CENTRAL_SUM_3 or CENTRAL_MOMENT_3, and other central
-//    results of order 3 or 4 need one for each lower order. Give them from the first portion on; you needn't ask for
-//    them. If one is missing, begin again: an array given later holds nothing.
-//  - By SS_METHOD_TWO_PASS, the mean must be that of all portions, and the first portion must have at least two
+// One task may serve several series. Give each its own arrays for the results and ACCUMULATED_WEIGHTS; they may move
+// between calls. The task remembers what the arrays don't hold, but only of the series that it served last. So series
+// that take turns, or that go on from saved arrays in a new task, need more:
+//  - By SS_METHOD_ONE_PASS, a kurtosis needs an array for CENTRAL_SUM_3 or CENTRAL_MOMENT_3, too; other central results
+//    of order 3 or 4 need one for each lower order. Give it from the first portion on, or else begin again: an array
+//    that comes later holds nothing. You needn't ask for its result.
+//  - By SS_METHOD_TWO_PASS, the mean must always be that of all portions, and the first portion must have at least two
 //    observations.
 //
 // A call that can't go on changes nothing, and returns
@@ -293,8 +294,8 @@ SSComputeEntry _kivsSSMahDistance, _kivdSSMahDistance;
 //   the number m of imputations, and the number M of missing values, or the float nearest to it.
 // EM stops when no mean or covariance changes by as much as its accuracy, nor by more than a hundredth of the
 // deviations. The default suits data of about unit size.
-// Where much of a variable is missing, 50 iterations can be too few, and leave a mean off by a tenth of a deviation or
-// more. Allow 1,000 there.
+// Where much of a variable is missing, 50 iterations can leave its mean off by a tenth of its deviation or more: allow
+// 1,000.
 // A record is a mean and the upper triangle of a covariance by rows, p (p + 3) / 2 values. One result at least is
 // needed:
 //   SIMULATED_VALUES   M values for each imputation, by observation, then by variable; SIMULATED_VALUES_COUNT is M m
