@@ -58,8 +58,8 @@ template <class T, class Cell, class Find> i32 store_values(const Block<T, Cell>
 }
 
 // Stores each site that is no number in its own row, where a result that doesn't depend on the site would hide it: a
-// step's value, or a polynomial's highest derivative. The members of a Rows come one by one: as a whole it makes a
-// call for one site up to a tenth slower.
+// step's value, or a polynomial's highest derivative. It takes the members of a Rows one by one, as a whole Rows makes
+// calls for one site up to a tenth slower.
 template <class T> [[gnu::noinline]] void store_missing(const T* site, i64 n, T* r, i64 nder, const i64* row) {
   if (!any_missing(site, n)) return;
   for (i64 i = 0; i < n; ++i) {

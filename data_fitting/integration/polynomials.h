@@ -1,5 +1,5 @@
-// Linear, quadratic and cubic splines, a polynomial for each interval. Which operations are fused and in which
-// order terms are added only decides last bits; callers rely on them, so all these forms stay.
+// Linear, quadratic and cubic splines, a polynomial for each interval. Which operations are fused, and in which order
+// terms are added, only decides last bits. Callers rely on them, so all these forms stay.
 //
 // Limits are taken as offsets s and t from the start of their interval. The integral up to t is t M(t), with the mean
 // M(t) = c0 + c1 t / 2 + c2 t^2 / 3 + c3 t^3 / 4, and between s and t it is t M(t) - s M(s).

@@ -1,5 +1,5 @@
-// Step functions, which take the value at breakpoint k on all of piece k. An integral adds up lengths times values; in
-// which form and order only decides last bits. Callers rely on them, so all these forms stay.
+// Step functions, which take the value at breakpoint k on all of piece k. An integral is the sum of lengths times
+// values. Its different forms and orders of terms only decide last bits. Callers rely on them, so all these forms stay.
 #pragma once
 #include "data_fitting/integration/intervals.h"
 

@@ -1,5 +1,5 @@
 // Subbotin's quadratic splines. Their pieces meet at knots between the breakpoints; piece k is written around
-// breakpoint k. In which form a piece is integrated only decides last bits; callers rely on them, so all forms stay.
+// breakpoint k. An integral's different forms only decide last bits. Callers rely on them, so all these forms stay.
 #pragma once
 #include "data_fitting/integration/intervals.h"
 

@@ -58,7 +58,7 @@ struct Akima {
   template <class T> static constexpr T threshold = T(is_double<T> ? 1e-10 : 1e-6);
   template <class T> static constexpr T share = T(is_double<T> ? 1e-6 : 1e-3);
 
-  // Each of the two slopes beside the breakpoint is weighted by how much they change on the other side:
+  // Each of the two slopes beside the breakpoint is weighted by how much the slopes change on the other side:
   //   left = |m_left - m_far_left|, right = |m_far_right - m_right|
   //   d = (right m_left + left m_right) / (left + right)
   // The slopes 1, 1, 2 and 5 give (3 * 1 + 0 * 2) / 3 = 1. Where none changes, d is the mean of m_left and m_right.

@@ -66,7 +66,8 @@ template <class T> T middle(T a, T b) {
 //     target   0   1     1.75    2     4
 //     result   1   1.5   1.75    2.5   4
 //
-// The median of 10 and 20 with weights of 1 and 3 has the target 2, which a third of the weight of 20 reaches: 13.3.
+// For 10 and 20 with weights of 1 and 3, the median's target is 2. That is the weight of 10 and a third of that of 20,
+// so the median lies a third of the way from 10 to 20, at 13.3.
 template <class T, class S> T weighted_quantile(std::span<const WeightedValue<T>> v, WeightSum<S> total, T order) {
   const i64 n = std::ssize(v), weighted = std::count_if(v.begin(), v.end(), [](auto item) { return item.counts(); });
   const i64 counted = weighted > 0 ? weighted : n;

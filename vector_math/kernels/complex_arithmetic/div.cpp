@@ -37,8 +37,8 @@ constexpr double least_factor = 0x1p-240;
 
 // The lanes where a step could leave the range of numbers.
 inline L4 far_from_one(Complex<D4> a, Complex<D4> b) {
-  // The upper halves of patterns serve as logarithms, here of the larger part. So only the upper halves of the masks
-  // mean something, until the last line makes whole ones from their sign bits.
+  // The upper halves of patterns serve as logarithms, here of the larger part. So only the upper half of each
+  // lane's mask means something, until the last line makes a whole one from its sign bit.
   auto log = [](double x) { return I8(all(x)); };
   auto log_of_size = [](Complex<D4> z) {
     I8 re = I8(abs(z.re)), im = I8(abs(z.im));

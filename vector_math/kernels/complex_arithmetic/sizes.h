@@ -32,7 +32,8 @@ template <class V> MaskOf<V> half_exponent(V x) {
   return MaskOf<V>(raised >> (Format<T>::fraction_bits + 1)) - (Format<T>::max_exponent + 1) / 2;
 }
 
-// 2^n, which must be a normal number: for doubles, n = -1023 gives 0, and from -1024 on down come negative numbers.
+// 2^n, which must be a normal number. For doubles, n = -1023 gives 0; below that come negative numbers, and from -3072
+// on down huge ones.
 inline F8 power_of_two(I8 n) { return F8((n + Format<float>::max_exponent) << Format<float>::fraction_bits); }
 inline D4 power_of_two(L4 n) { return D4((n + Format<double>::max_exponent) << Format<double>::fraction_bits); }
 
@@ -57,8 +58,8 @@ inline NearOne near_one(Complex<D4> z) {
 // y = y 4^k. Returns the lanes where this may have rounded a part a second time: those with a subnormal part, and those
 // where a tie became the least normal number or 0.
 inline L4 scale_by_four(Complex<D4>& y, L4 k) {
-  // What becomes 2^exponent. If no normal number does, power_of_two() gives 0, a negative or a huge number, and so the
-  // size of no part but 0.
+  // The size that becomes 2^exponent. If no normal number does, power_of_two() gives 0, a negative or a huge number,
+  // which is the size of no part but 0.
   auto before = [k](int exponent) { return power_of_two(exponent - 2 * k); };
   auto scale = [&](D4& part) {
     D4 size = abs(part);

@@ -44,8 +44,8 @@ template <class V> MaskOf<V> without_vanishing(MaskOf<V> rare, V x, V y, V& resu
   return rare & ~vanishes;
 }
 
-// By the rules of powr such powers are reported, which only rare() can do. So slow_lanes() leaves it every rare lane,
-// with a mark in `result`: 0 if the power vanishes, and 1 if it must be computed.
+// powr reports powers that vanish, which only rare() can do. So slow_lanes() leaves every rare lane to it, with a mark
+// in `result`: 0 if the power vanishes, and 1 if it must be computed.
 template <class T> struct Powr : Binary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsPowr" : "vdPowr";
   static constexpr bool has_slow_lanes = true;

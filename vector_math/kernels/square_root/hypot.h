@@ -82,7 +82,7 @@ template <int head_bits, int binades, class V> Pair<V> sum_of_squares(V a, V b) 
   constexpr int dropped_bits = std::numeric_limits<ElementOf<V>>::digits - head_bits;
   constexpr int one_binade = 1 << Format<ElementOf<V>>::fraction_bits % 32;  // in the upper 32 bits of a pattern
   V x = max(abs(a), abs(b)), y = min(abs(b), abs(a));  // in this order, one of them is a NaN if a or b is
-  // For doubles only the mask's upper halves mean something. The heads have no bits in the lower ones.
+  // For doubles, only the upper half of each lane's mask means something. The heads have no bits in the lower half.
   auto comparable = MaskOf<V>(I8(U8(x) - U8(y)) <= binades * one_binade);
   V x_head = without_last_bits<dropped_bits>(x), x_rest = x - x_head;
   V y_head = only(comparable, without_last_bits<dropped_bits>(y)), y_rest = y - y_head;
