@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "qor/ss_primitives.h"
+#include "statistics/register_sum.h"
 #include "statistics/robust/biweight.h"
 #include "statistics/robust/constant_variables.h"
 #include "statistics/robust/mahalanobis.h"
 #include "statistics/robust/ogk.h"
-#include "statistics/register_sum.h"
 #include "statistics/symmetric_matrix.h"
 #include "statistics/task/checks.h"
 #include "statistics/workspace.h"
