@@ -1,9 +1,15 @@
 // BLAS and LAPACK, handed on to OpenBLAS.
+#include <malloc.h>
+#include <pthread.h>
 #include <sys/mman.h>
 
 #include <atomic>
 #include <cctype>
+#include <chrono>
 #include <cstddef>
+#include <cstdio>
+#include <cstdlib>
+#include <new>
 #include <thread>
 
 #include "named_routines.h"
@@ -11,11 +17,19 @@
 
 namespace {
 
-// OpenBLAS computes in buffers of this size, its BUFFER_SIZE. Here are those that no thread is using. OpenBLAS's own
-// list has a lock: a child that is forked while another thread holds that waits for it forever. And at the program's
-// end it takes away all buffers, while other threads may still be computing in them.
-constexpr std::size_t buffer_size = std::size_t(128) << 20;
-std::atomic<void*> idle_buffers[128];
+// OpenBLAS computes in buffers. Its own list of them has a lock: a child that is forked while another thread holds that
+// waits for it forever. And at the program's end it takes away all buffers, while other threads may still be computing
+// in them. This list only grows, so it needs no lock.
+struct alignas(64) Buffer {  // the memory for OpenBLAS follows, which some of its kernels need aligned
+  std::atomic<bool> taken;
+  Buffer* next;
+};
+std::atomic<Buffer*> buffers;
+
+// A forked child has none of the threads that had taken buffers.
+[[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, [] {
+  for (Buffer* buffer = buffers; buffer; buffer = buffer->next) buffer->taken = false;
+});
 
 }  // namespace
 
@@ -27,26 +41,40 @@ extern "C" {
 // number of threads. With 1, OpenBLAS starts none.
 int __wrap_openblas_num_threads_env() { return 1; }
 
-// Where there is no room for another buffer, this waits until a thread leaves one.
-void* __wrap_blas_memory_alloc(int) {
-  while (true) {
-    for (std::atomic<void*>& idle : idle_buffers) {
-      void* const buffer = idle ? idle.exchange(nullptr) : nullptr;
-      if (buffer) return buffer;
+// How large its buffers are, only OpenBLAS knows. These functions take one from malloc, with a page to spare, and give
+// it back. The list's buffers don't come from malloc, which may reserve 64 MB more for each thread that asks it.
+void* blas_memory_alloc_nolock(int);
+void blas_memory_free_nolock(void*);
+const std::size_t buffer_bytes = [] {
+  void* const buffer = blas_memory_alloc_nolock(0);
+  const std::size_t bytes = malloc_usable_size(buffer);
+  blas_memory_free_nolock(buffer);
+  return bytes;
+}();
+
+// Where there is no room for another buffer, this waits until a thread leaves one. While there is none at all, it gives
+// the program's other threads a second to make room.
+void* __wrap_blas_memory_alloc(int purpose) {
+  constexpr int own_threads = 2;  // OpenBLAS has none, but newer versions ask for a buffer all the same
+  if (purpose == own_threads) return nullptr;
+  for (int waited_ms = 0; buffers || waited_ms < 1000; ++waited_ms) {
+    for (Buffer* buffer = buffers; buffer; buffer = buffer->next) {
+      if (!buffer->taken && !buffer->taken.exchange(true)) return buffer + 1;
     }
-    void* const buffer = mmap(nullptr, buffer_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (buffer != MAP_FAILED) return buffer;
-    std::this_thread::yield();
+    void* const memory = mmap(nullptr, buffer_bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (memory != MAP_FAILED) {
+      Buffer* const buffer = new (memory) Buffer{true, buffers};
+      while (!buffers.compare_exchange_weak(buffer->next, buffer)) {
+      }
+      return buffer + 1;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
+  std::fputs("libqor_core: no memory for the buffer of a matrix product\n", stderr);
+  std::abort();
 }
 
-void __wrap_blas_memory_free(void* buffer) {
-  for (std::atomic<void*>& idle : idle_buffers) {
-    void* none = nullptr;
-    if (!idle && idle.compare_exchange_strong(none, buffer)) return;
-  }
-  munmap(buffer, buffer_size);
-}
+void __wrap_blas_memory_free(void* memory) { (static_cast<Buffer*>(memory) - 1)->taken = false; }
 
 // At the program's end, OpenBLAS would forget its kernels, which other threads may still need.
 void __wrap_gotoblas_dynamic_quit() {}

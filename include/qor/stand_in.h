@@ -8,5 +8,5 @@
 //
 // Under a limit on address space (ulimit -v), leave 128 MB of it, beside what malloc reserves, for each thread that
 // multiplies matrices at the same time, in covariances for example. With less, threads take turns; without room for
-// any, they wait forever.
+// any, the program ends with a message.
 extern "C" const ThreaderServices* core_services();

@@ -1,5 +1,6 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -7,7 +8,9 @@
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <iterator>
+#include <latch>
 #include <limits>
 #include <random>
 #include <thread>
@@ -200,6 +203,9 @@ TYPED_TEST(LinearAlgebra, FactorsInversesAndEigenvectors) {
   check("spevd");
 }
 
+// The thread checker asks this. Without it, it ends a forked child that starts threads.
+extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
+
 // The program may have a linear algebra of its own, and be allowed few threads.
 TEST(OpenBlas, KeepsItsNamesToItselfAndStartsNoThreads) {
   EXPECT_EQ(dlsym(RTLD_DEFAULT, "dgemm_"), nullptr);
@@ -207,12 +213,13 @@ TEST(OpenBlas, KeepsItsNamesToItselfAndStartsNoThreads) {
   EXPECT_LE(threads, 2);  // the thread checker has one, too
 }
 
+// A product that takes a buffer. On some processors a small gemm does without.
 bool multiply() {
   const double a[] = {1, 2, 3, 4}, factor = 1;
   double c[] = {0, 0, 0, 0};
   const i64 size = 2;
-  qor_blas_dgemm("N", "N", &size, &size, &size, &factor, a, &size, a, &size, &factor, c, &size);
-  return c[3] == 22;
+  qor_blas_dsyrk("L", "N", &size, &size, &factor, a, &size, &factor, c, &size);
+  return c[3] == 20;
 }
 
 // What waitpid tells of a forked child that does this. One that hangs is ended after 20 seconds.
@@ -227,17 +234,58 @@ int status_of_a_child(auto work) {
   return status;
 }
 
+// From now on there is too little memory for another of OpenBLAS's buffers, and enough for anything else.
+void limit_memory() {
+  rlim_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  const rlim_t most = pages * sysconf(_SC_PAGESIZE) + (rlim_t(64) << 20);
+  const rlimit limit{most, most};
+  setrlimit(RLIMIT_AS, &limit);
+}
+
 // With OpenBLAS's own list of buffers, about every fifth child hangs.
 TEST(OpenBlas, MultipliesInAChildForkedDuringAProduct) {
+  multiply();  // there is a buffer from now on
   std::atomic<bool> done{false};
   std::thread other([&] {
     while (!done) multiply();
   });
   int status = 0;
-  for (int i = 0; i < 50 && status == 0; ++i) status = status_of_a_child([] { _exit(multiply() ? 0 : 1); });
+  for (int i = 0; i < 50 && status == 0; ++i) {
+    status = status_of_a_child([] {
+      limit_memory();
+      _exit(multiply() ? 0 : 1);
+    });
+  }
   EXPECT_EQ(status, 0);
   done = true;
   other.join();
+}
+
+TEST(OpenBlas, ThreadsTakeTurnsWhereMemoryIsShort) {
+  const int status = status_of_a_child([] {
+    multiply();
+    const int threads = 8;
+    std::latch all_here{threads + 1};
+    std::vector<std::thread> others;
+    std::atomic<int> right{0};
+    for (int i = 0; i < threads; ++i) {
+      others.emplace_back([&] {
+        all_here.arrive_and_wait();
+        for (int j = 0; j < 100; ++j) right += multiply();
+      });
+    }
+    limit_memory();
+    all_here.arrive_and_wait();
+    for (std::thread& other : others) other.join();
+    _exit(right == 100 * threads ? 0 : 1);
+  });
+  EXPECT_EQ(status, 0);
+}
+
+TEST(OpenBlas, SaysThatThereIsNoMemory) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a new process, which has no buffers yet
+  EXPECT_DEATH((limit_memory(), multiply()), "no memory for the buffer");
 }
 
 TEST(OpenBlas, LetsTheProgramEndDuringAProduct) {
