@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cerrno>
 #include <cstdarg>
 #include <cstdint>
 #include <cstdio>
@@ -82,14 +81,6 @@ void qor_serv_deallocate(void* block) {
 
 void core_fail_allocation(i64 k) { allocations_until_failure = k; }
 i64 core_live_blocks() { return live_blocks; }
-
-int qor_serv_memcpy_s(void* destination, std::size_t destination_size, const void* source, std::size_t count) {
-  if (count > destination_size) {
-    return ERANGE;
-  }
-  std::memcpy(destination, source, count);
-  return 0;
-}
 
 i32 qor_serv_getenv(const char* name, char* buffer, i32 size) {
   const char* value = std::getenv(name);

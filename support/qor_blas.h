@@ -5,11 +5,6 @@
 #include "support/integers.h"
 
 extern "C" {
-#define QOR_BLAS_GEMM(T, name)                                                                                \
-  void name(const char* transa, const char* transb, const i64* m, const i64* n, const i64* k, const T* alpha, \
-            const T* a, const i64* lda, const T* b, const i64* ldb, const T* beta, T* c, const i64* ldc);
-#define QOR_BLAS_SYR(T, name) \
-  void name(const char* uplo, const i64* n, const T* alpha, const T* x, const i64* incx, T* a, const i64* lda);
 #define QOR_BLAS_SYRK(T, name)                                                                           \
   void name(const char* uplo, const char* trans, const i64* n, const i64* k, const T* alpha, const T* a, \
             const i64* lda, const T* beta, T* c, const i64* ldc);
@@ -18,12 +13,11 @@ extern "C" {
             const T* alpha, const T* a, const Int* lda, T* b, const Int* ldb);
 
 #define QOR_BLAS(T, p)                                                                                                 \
-  QOR_BLAS_GEMM(T, qor_blas_##p##gemm)                                                                                 \
-  QOR_BLAS_GEMM(T, qor_blas_x##p##gemm)                                                                                \
+  void qor_blas_##p##gemm(const char* transa, const char* transb, const i64* m, const i64* n, const i64* k,            \
+                          const T* alpha, const T* a, const i64* lda, const T* b, const i64* ldb, const T* beta, T* c, \
+                          const i64* ldc);                                                                             \
   void qor_blas_##p##gemv(const char* trans, const i64* m, const i64* n, const T* alpha, const T* a, const i64* lda,   \
                           const T* x, const i64* incx, const T* beta, T* y, const i64* incy);                          \
-  QOR_BLAS_SYR(T, qor_blas_##p##syr)                                                                                   \
-  QOR_BLAS_SYR(T, qor_blas_x##p##syr)                                                                                  \
   QOR_BLAS_SYRK(T, qor_blas_##p##syrk)                                                                                 \
   QOR_BLAS_SYRK(T, qor_blas_x##p##syrk)                                                                                \
   void qor_blas_x##p##symm(const char* side, const char* uplo, const i64* m, const i64* n, const T* alpha, const T* a, \
@@ -41,8 +35,6 @@ QOR_BLAS(float, s)
 QOR_BLAS(double, d)
 
 #undef QOR_BLAS
-#undef QOR_BLAS_GEMM
-#undef QOR_BLAS_SYR
 #undef QOR_BLAS_SYRK
 #undef QOR_BLAS_TRMM
 }

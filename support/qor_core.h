@@ -9,7 +9,6 @@ extern "C" {
 // Memory. Null is the only failure signal; a block's contents are undefined.
 void* qor_serv_allocate(std::size_t bytes, std::size_t alignment);
 void qor_serv_deallocate(void* block);
-int qor_serv_memcpy_s(void* destination, std::size_t destination_size, const void* source, std::size_t count);
 
 // The length of an environment variable's value, copied with its NUL into a buffer of `size` bytes; 0 or less
 // when it is absent, empty or too long.

@@ -102,22 +102,14 @@ TYPED_TEST(LinearAlgebra, Products) {
   using M = Matrix<T>;
   const T alpha = 1.5, zero = 0;
   const M a = M::random(m, k), b = M::random(k, n), bt = b.transposed(), square = M::random(m, m);
-  for (auto gemm :
-       {by_precision<T>(qor_blas_sgemm, qor_blas_dgemm), by_precision<T>(qor_blas_xsgemm, qor_blas_xdgemm)}) {
-    M c(m, n);
-    gemm("n", "T", &m, &n, &k, &alpha, a.data(), &m, bt.data(), &n, &zero, c.data(), &m);
-    expect_near(c, product(alpha, a, b), "gemm");
-  }
+  M ab(m, n);
+  by_precision<T>(qor_blas_sgemm, qor_blas_dgemm)("n", "T", &m, &n, &k, &alpha, a.data(), &m, bt.data(), &n, &zero,
+                                                  ab.data(), &m);
+  expect_near(ab, product(alpha, a, b), "gemm");
   M y(m, 1), x = M::random(k, 1);
   by_precision<T>(qor_blas_sgemv, qor_blas_dgemv)("N", &m, &k, &alpha, a.data(), &m, x.data(), &one, &zero, y.data(),
                                                   &one);
   expect_near(y, product(alpha, a, x), "gemv");
-  const M v = M::random(m, 1);
-  for (auto syr : {by_precision<T>(qor_blas_ssyr, qor_blas_dsyr), by_precision<T>(qor_blas_xssyr, qor_blas_xdsyr)}) {
-    M c(m, m);
-    syr("U", &m, &alpha, v.data(), &one, c.data(), &m);
-    expect_near(c, product(alpha, v, v.transposed()).triangle(true), "syr");
-  }
   for (auto syrk :
        {by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk), by_precision<T>(qor_blas_xssyrk, qor_blas_xdsyrk)}) {
     M c(m, m);
