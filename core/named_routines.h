@@ -10,7 +10,8 @@ void qor_kiv_serv_threader_for(int items, int zero, void* context, NamedWorker*)
 
 // ptrmm multiplies b by a packed triangular matrix. The tridiagonal routines take a matrix by its diagonals, where
 // dl[i] is in row i + 1 and du[i] in row i: dttrfb factorises it in place, dttrsb solves with the factors, which
-// threads may share, and dtsvb does both. None of them pivots; info tells a zero pivot's row, counted from 1.
+// threads may share, and dtsvb does both. None of them pivots; info tells a zero pivot's row, counted from 1. The
+// integers without a name, at the end, are the lengths of the strings.
 #define QOR_NAMED(T, p)                                                                                               \
   void qor_blas_##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, const i64* m,    \
                            const i64* n, const T* alpha, const T* ap, T* b, const i64* ldb, i64, i64, i64, i64);      \

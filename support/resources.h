@@ -56,7 +56,7 @@ class Threads {
   i64 count_;
 
  public:
-  // At most `items` of them, when there are no more.
+  // For `items` items: no more threads than that.
   explicit Threads(const ThreaderServices* services, i64 items = INT64_MAX)
       : services_(services ? services : &calling_thread),
         count_(std::max<i64>(std::min(services_->get_num_threads(), items), 1)) {}
