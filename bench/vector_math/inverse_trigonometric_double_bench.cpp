@@ -15,8 +15,8 @@ static const std::vector<Compare<double>::Peer> atan_peers = {{"sleef", map<Slee
 static const std::vector<Compare<double>::Peer> atan2_peers = {{"sleef", map<Sleef_atan2d4_u10avx2>},
                                                                {"glibc", map<_ZGVdN4vv_atan2>}};
 
-static Compare<double> asin_("dAsin", {-1, 1}, asin_peers), asinpi("dAsinpi", {-1, 1}, asin_peers);
-static Compare<double> acos_("dAcos", {-1, 1}, acos_peers), acospi("dAcospi", {-1, 1}, acos_peers);
-static Compare<double> atan_("dAtan", {-4, 4}, atan_peers), atanpi("dAtanpi", {-4, 4}, atan_peers);
+static Compare<double> asin_("dAsin", {-1, 1}, asin_peers), asinpi_("dAsinpi", {-1, 1}, asin_peers);
+static Compare<double> acos_("dAcos", {-1, 1}, acos_peers), acospi_("dAcospi", {-1, 1}, acos_peers);
+static Compare<double> atan_("dAtan", {-4, 4}, atan_peers), atanpi_("dAtanpi", {-4, 4}, atan_peers);
 static Compare<double> atan2_("dAtan2", {-4, 4}, atan2_peers, Compare<double>::binary);
-static Compare<double> atan2pi("dAtan2pi", {-4, 4}, atan2_peers, Compare<double>::binary);
+static Compare<double> atan2pi_("dAtan2pi", {-4, 4}, atan2_peers, Compare<double>::binary);
