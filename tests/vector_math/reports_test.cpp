@@ -269,8 +269,10 @@ TEST_F(Report, TrapsWhereTheModeAsksForIt) {
   for (i32 code : {PUX_STATUS_DOMAIN, PUX_STATUS_SINGULARITY, PUX_STATUS_OVERFLOW, PUX_STATUS_UNDERFLOW}) {
     volatile bool trapped = true;
     if (!sigsetjmp(after_trap, 1)) {
-      const std::fexcept_t all_flags = FE_ALL_EXCEPT;  // raised before: they neither cause a trap nor prevent one
-      std::fesetexceptflag(&all_flags, FE_ALL_EXCEPT);
+      std::fenv_t flagged;  // flags raised before neither cause a trap nor prevent one
+      std::fegetenv(&flagged);
+      flagged.__status_word |= FE_ALL_EXCEPT;
+      std::fesetenv(&flagged);
       double a = 0, r = 1;
       qor_pux_kernel_dError(code, 0, &a, &a, &r, &r, name);
       trapped = false;

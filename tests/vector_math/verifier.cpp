@@ -386,9 +386,11 @@ template <class T, int Args, int Results, class R> class Verifier {
 
     std::fenv_t before;
     std::fegetenv(&before);
+    std::fenv_t flagged = before;  // in both units: std::fesetexceptflag may leave the x87's flags alone
+    flagged.__status_word |= FE_ALL_EXCEPT;
+    flagged.__mxcsr |= FE_ALL_EXCEPT;
+    std::fesetenv(&flagged);
     std::fesetround(FE_UPWARD);
-    const std::fexcept_t all_flags = FE_ALL_EXCEPT;
-    std::fesetexceptflag(&all_flags, FE_ALL_EXCEPT);
     const unsigned mxcsr = _mm_getcsr(), control = x87_words().first;
     const Outcome got = call_(x, {accuracy});
     const unsigned mxcsr_after = _mm_getcsr();
