@@ -211,8 +211,11 @@ extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
 
 // The core library takes these, too. Inlined, they would have GCC warn that new and free don't match.
 static bool no_memory = false;
+[[gnu::noinline]] void* operator new(std::size_t bytes, const std::nothrow_t&) noexcept {
+  return no_memory ? nullptr : std::malloc(bytes);
+}
 [[gnu::noinline]] void* operator new(std::size_t bytes) {
-  void* const block = no_memory ? nullptr : std::malloc(bytes);
+  void* const block = operator new(bytes, std::nothrow);
   return block ? block : throw std::bad_alloc();
 }
 [[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
