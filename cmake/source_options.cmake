@@ -25,11 +25,10 @@ add_source_options("${interleave_chains}" "square_root/hypot")
 add_source_options("${interleave_chains}"
   "complex_elementary/(acos_asin|atanh_atan|cln|zln|cosh_sinh_tanh|log10_pow|sqrt)")
 
-# The short loops that add up the pieces of a spline, and those that write a covariance matrix, take up to a fifth more
-# time at some addresses than at others, and any change in the code before them moves them. So each begins at a multiple
-# of 32 bytes.
+# The short loops that add up the pieces of a spline take up to a fifth longer at some addresses than at others, and any
+# change in the code before them moves them. So each begins at a multiple of 32 bytes.
 set(align_loops -falign-loops=32)
-add_source_options("${align_loops}" "integration/integrators|basic/basic")
+add_source_options("${align_loops}" "integration/integrators")
 
 # The loops of these distributions, and those that evaluate splines, take up to a sixth longer at some addresses, too.
 # Most are fast where each function begins a cache line and no loop is moved within it, whatever code comes before.

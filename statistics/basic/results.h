@@ -142,8 +142,10 @@ void write_matrices(const SSTask& task, SSBasicNeedMask needs, i64 p, const Stat
   auto write_matrix = [&](Need what, auto value) {
     if (!(needs & what)) return;
     SymmetricMatrix<T> matrix = matrix_of<T>(task, what, p);
+    auto set = [&](i64 i, i64 j) { matrix.set(i, j, T(value(i, j))); };
+    if (!task.variable_selection) return for_lower_triangle(p, set);
     for_lower_triangle(p, [&](i64 i, i64 j) {
-      if (is_selected(task, i) && is_selected(task, j)) matrix.set(i, j, T(value(i, j)));
+      if (is_selected(task, i) && is_selected(task, j)) set(i, j);
     });
   };
   if (needs & CORRELATION) {
