@@ -55,10 +55,9 @@ template <class T> class Constants {
         const Register<T> values = at.load(values_);
         const unsigned candidates = bits(values == values) & ((1u << at.live) - 1);  // `none` is a NaN
         if (!candidates) return;
-        Mask<T> others = find_others<false>(x, first, next, at, values);
-        if (!(bits(others) & candidates)) return;
-        if (x.weights) others = find_others<true>(x, first, next, at, values);  // seldom needed, and slower
-        at.store(values_, others ? all(none) : values);
+        const Mask<T> others =
+            x.weights ? find_others<true>(x, first, next, at, values) : find_others<false>(x, first, next, at, values);
+        if (bits(others) & candidates) at.store(values_, others ? all(none) : values);
       });
     }
   }
@@ -115,7 +114,7 @@ template <class T> class Constants {
 
   // Drops those of a thread's share of the variables that have another value too.
   void check(const Observations<T>& x, i64 thread, i64 threads) const {
-    if (any_ && !x.rows && p_ >= lanes) return check_columns(x, thread, threads);  // fewer are faster one by one
+    if (any_ && !x.rows && p_ >= 8) return check_columns(x, thread, threads);  // fewer are faster one by one
     for (i64 i = thread; any_ && i < p_; i += threads) {
       if (!std::isnan(values_[i]) && !is_constant(x, i, values_[i])) values_[i] = none;
     }
