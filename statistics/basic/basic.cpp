@@ -72,7 +72,19 @@ void write_results(const SSTask& task, SSBasicNeedMask moments, SSBasicNeedMask 
   write_matrices<T>(task, needs, p, s, unit);
 }
 
-// Adds observations to the earlier results. If Part isn't Total, they are folded in parts of limited length.
+// Adds observations to the earlier results. These are the steps of run(), with the numbers of a fast call for the
+// variance that adds {2, 4, 9} to {1, 2, 6}:
+//
+//   1. take up the earlier observations                                 3, with mean 3 and mean square 41/3
+//   2. note which variables may be constant
+//   3. two-pass: move the earlier central sums to the mean that is given
+//   4. fold the new observations, each thread its share, and merge      6, with mean 4 and mean square 142/6
+//   5. if the weights are extreme, repeat 1, 3 and 4 with weights near 1
+//   6. fast: find central sums from raw moments                         6 (142/6 - 4^2) = 46
+//   7. give constant variables their exact mean, and central sums of 0
+//   8. write the results, and what the next call needs                  the variance 46/5
+//
+// If Part isn't Total, step 4 folds the observations in parts of limited length.
 template <class T, class Total, class Part = Total> class Accumulation {
   static constexpr bool in_parts = !std::is_same_v<Total, Part>;
   using Matrix = typename Total::MatrixValue;
