@@ -35,6 +35,9 @@ add_source_options("${align_loops}" "integration/integrators")
 set(align_functions -falign-functions=64 -falign-loops=1)
 add_source_options("${align_functions}" "distributions/(binomial|chi_square|poisson)|evaluation/evaluators")
 
+# A mean of 300 floats can take a twelfth longer, by the length of all the code before its functions.
+add_source_options(-falign-functions=64 "basic/power_sums")
+
 # Unrolled, the short loops of these take up to a third less time: sorts of floats, wherever the code before the loops
 # makes them begin, and medians of tables that don't fit into a cache.
 add_source_options(-funroll-loops "primitives/radix_sort|order/quantiles")
