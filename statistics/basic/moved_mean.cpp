@@ -15,20 +15,22 @@
 namespace {
 
 template <class T> struct Means {
+  const Observations<T>& x;
   const T *const now, *const before, *const variances;  // there are none after a single observation
 
-  // The square of a variable's size, which is that of its mean or of its deviation.
-  T square(i64 i) const {
-    const T of_mean = std::max(now[i] * now[i], before[i] * before[i]);
-    return variances ? std::max(of_mean, variances[i]) : of_mean;
+  // The square of a variable's size, which is that of its values or of its deviation. New values tell it, too: a mean
+  // that should be 0 is but roundings. Where the deviation is a NaN, so is this, and the variable can't tell.
+  double square(i64 i) const {
+    const double size = std::max({std::abs(now[i]), std::abs(before[i]), std::abs(x(i, 0)), std::abs(x(i, x.n - 1))});
+    return std::max(variances ? double(variances[i]) : 0, size * size);
   }
 
   // The variable whose mean has moved furthest for its size, or -1 if none has.
   i64 find_furthest(const SSTask& task, i64 p) const {
     i64 furthest = -1;
-    T longest = 0;
+    double longest = 0;
     for (i64 i = 0; i < p; ++i) {
-      const T way = now[i] - before[i], share = is_selected(task, i) ? way * way / square(i) : T(0);
+      const double way = double(now[i]) - before[i], share = is_selected(task, i) ? way * way / square(i) : 0;
       furthest = share > longest ? i : furthest;
       longest = share > longest ? share : longest;
     }
@@ -57,23 +59,22 @@ template <class T> Pull find_pull(const Observations<T>& x, i64 i, T mean) {
 template <class T> bool has_followed(const SSTask& task, const LastCall<T>& last) {
   constexpr double epsilon = std::numeric_limits<T>::epsilon();
   const bool is_single = last.weights.are_single();
-  const Means<T> means{task.mean, last.centre(), is_single ? nullptr : last.variances()};
+  const Observations<T> x = observations_of<T>(task, task.weights);
+  const Means<T> means{x, task.mean, last.centre(), is_single ? nullptr : last.variances()};
   const i64 i = means.find_furthest(task, last.p);
   if (i < 0) return true;
   const T mean = means.now[i], c = means.before[i];
   // A single observation was its own mean. If that wasn't given, it was the mean of all data, which stays.
   if (is_single && std::abs(last.mean()[i] - c) > 4 * epsilon * std::abs(c)) return false;
 
-  const Observations<T> x = observations_of<T>(task, task.weights);
   const auto [weight, pull] = find_pull(x, i, mean);
-  const double W = last.weights.sum, hold = W * (double(mean) - c);
-  // The mean may be a plain sum over the count, which has a rounding for each term. For many floats that is so much
-  // that the new observations must also pull at all: those of another, steady series don't.
-  const double size =
-      std::max({std::sqrt(double(means.square(i))), std::abs(double(x(i, 0))), std::abs(double(x(i, x.n - 1)))});
-  const double rounding = epsilon * size * (W + weight);
-  const double of_plain_sum = (16 + last.weights.count() + double(x.n)) * rounding;
-  return !(std::abs(pull - hold) > std::min(of_plain_sum, std::max(2 * std::abs(pull), 16 * rounding)));
+  const double W = last.weights.sum, hold = W * (double(mean) - c), error = std::abs(pull - hold);
+  const double roundings = 16 * epsilon * std::sqrt(means.square(i)) * (W + weight);
+  const double if_pulled = 2 * std::abs(pull);  // the observations of another, steady series don't pull
+  // Many observations after a single one add up what the mean is off by. So they tell only whether they pull.
+  if (is_single) return !(error > std::max(if_pulled, roundings));
+  // Otherwise callers may have rounded the mean by up to a quarter of its way.
+  return !(error > std::max(std::abs(hold) / 4, std::min(if_pulled, roundings)));
 }
 
 template bool has_followed(const SSTask&, const LastCall<float>&);

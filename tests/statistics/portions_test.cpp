@@ -287,25 +287,31 @@ TYPED_TEST(Portions, FollowAMeanThatMoves) {
   EXPECT_EQ(q.run_portion(100, 200, SS_EST_CENTRAL_SUM_2, SS_METHOD_TWO_PASS), SS_ERR_CENTRAL_SUM_2);
 }
 
-// So do those of one series after another: days, each with arrays of its own. The first row's mean may be rounded.
+// So do those of one series after another: days, each with arrays of its own. The first row's mean may be rounded, and
+// the others may have but four decimals. The third variable is balanced, so that its mean is but roundings.
 TYPED_TEST(Portions, OfOneSeriesAfterAnotherFollowTheirMeans) {
   using T = TypeParam;
   const u64 estimates = SS_EST_COVARIANCE | SS_EST_CROSS_PRODUCT;
   for (bool weighted : {false, true}) {
     SSArray memory;
-    for (i64 begin : {1, 7, 1, 1}) {
-      SCOPED_TRACE(testing::Message() << "weighted " << weighted << ", first portion of " << begin);
-      Problem<T> day(2, 2000, rows, weighted, T(begin));
+    for (auto [begin, has_decimals] : {std::pair{1, false}, {7, false}, {1, true}, {7, true}, {1, false}}) {
+      SCOPED_TRACE(testing::Message() << "weighted " << weighted << ", first portion of " << begin << ", decimals "
+                                      << has_decimals);
+      Problem<T> day(3, 2000, rows, weighted, T(begin));
+      for (i64 j = 0; j < day.n; ++j) day.x[day.place(2, j)] = j == 0 || j == 5 ? T(0) : T(j % 2 ? 1 : -1);
       if (weighted) std::fill_n(day.weights.begin(), 3, T(0.7));
       day.task.saved_mean = std::exchange(memory, {});
+      T* const mean = day.array(&SSTask::mean);
       i64 first = 0;
-      for (i64 end : {begin, i64(10), i64(500), i64(510), day.n}) {
+      for (i64 end : {i64(begin), i64(10), i64(500), i64(510), day.n}) {
         day.give_means(end);
-        if (end == 1) *day.array(&SSTask::mean) = std::nextafter(*day.array(&SSTask::mean), T(0));
+        if (end == 1) *mean = std::nextafter(*mean, T(0));
+        mean[2] += T(end) * T(1e-18);
+        for (i64 i = 0; has_decimals && end > 1 && i < day.p; ++i) mean[i] = std::round(mean[i] * 10000) / 10000;
         ASSERT_EQ(day.run_portion(first, end, estimates, SS_METHOD_TWO_PASS), SS_OK);
         first = end;
       }
-      expect_results(day, estimates, 2000);
+      expect_results(day, estimates, has_decimals ? 1e-4 / std::numeric_limits<T>::epsilon() : 2000);
       memory = std::exchange(day.task.saved_mean, {});
     }
     qor_serv_deallocate(memory);
@@ -343,22 +349,22 @@ TYPED_TEST(Portions, OfSeveralSeriesMayTakeTurnsOnOneTask) {
   }
 }
 
-// Nor if both go through the same arrays: here two steady sensors, beside a variable with a mean of almost 0.
+// Nor if both go through the same arrays: here two steady sensors in kelvins, beside one around 0.
 TYPED_TEST(Portions, OfSteadySeriesMayTakeTurnsOnTheSameArrays) {
   using T = TypeParam;
-  Problem<T> q(2, 200, rows, false);
+  Problem<T> q(2, 2000, rows, false);
   for (i64 j = 0; j < q.n; ++j) q.x[q.place(1, j)] = T(j % 2 ? 1 : -1);
   struct {
     T value;
     std::vector<T> arrays, accumulated{0, 0};
-  } sensors[] = {{5, q.arrays}, {7, q.arrays}};
-  for (auto [first, end] : {std::pair{0, 10}, {10, 100}, {100, 200}}) {
+  } sensors[] = {{293, q.arrays}, {T(293.5), q.arrays}};
+  for (auto [first, end] : {std::pair{0, 2}, {2, 1900}, {1900, 2000}}) {
     for (auto& sensor : sensors) {
       std::fill_n(q.x.begin(), q.n, sensor.value);
       std::copy(sensor.arrays.begin(), sensor.arrays.end(), q.arrays.begin());
       std::copy(sensor.accumulated.begin(), sensor.accumulated.end(), q.accumulated.begin());
       q.array(&SSTask::mean)[0] = sensor.value;
-      q.array(&SSTask::mean)[1] = (sensor.value - 6) * T(1e-18);
+      q.array(&SSTask::mean)[1] = (sensor.value - T(293.2)) * T(1e-18);
       ASSERT_EQ(q.run_portion(first, end, SS_EST_COVARIANCE, SS_METHOD_TWO_PASS), SS_OK);
       EXPECT_EQ(*q.array(&SSTask::covariance), 0) << sensor.value;
       sensor.arrays = q.arrays;
