@@ -29,7 +29,7 @@ TYPED_TEST(Portions, GiveWhatOneCallGives) {
   for (u64 bits = all_estimates; bits; bits &= bits - 1) requests.push_back(bits & -bits);
   for_all_ways([&](i64 layout, bool weighted, u64 method) {
     Problem<T> q(3, 2000, layout, weighted);
-    if (weighted) q.weights[3] = T(0.7);
+    if (weighted) q.weights[3] = T(0.1);
     for (i64 j = 0; j < 8; ++j) q.x[q.place(1, j)] = 4;
     for (u64 estimates : requests) {
       SCOPED_TRACE(testing::Message() << "estimates " << estimates);
@@ -185,7 +185,7 @@ TYPED_TEST(Portions, InANewTaskNeedAllThatTheyAreBuiltOn) {
       {1, false, SS_EST_KURTOSIS | SS_EST_CORRELATION, SS_METHOD_ONE_PASS, SS_OK},
       {50, false, SS_EST_COVARIANCE | SS_EST_VARIATION, SS_METHOD_TWO_PASS, SS_OK},
       {1, false, SS_EST_CROSS_PRODUCT, SS_METHOD_TWO_PASS, SS_OK},
-      {1, false, SS_EST_COVARIANCE, SS_METHOD_TWO_PASS, SS_ERR_CROSS_PRODUCT},
+      {1, false, SS_EST_COVARIANCE | SS_EST_CORRELATION, SS_METHOD_TWO_PASS, SS_ERR_CROSS_PRODUCT},
       {1, false, SS_EST_VARIATION, SS_METHOD_TWO_PASS, SS_ERR_CENTRAL_SUM_2},
   };
   for (const auto& c : cases) {
@@ -373,16 +373,18 @@ TYPED_TEST(Portions, OfSteadySeriesMayTakeTurnsOnTheSameArrays) {
   }
 }
 
-// Nor is a series known by its mean and weight alone where it goes on from lower central sums: here 8 and 2.
+// Nor is a series known by its mean and weight alone where it goes on from lower central sums: here 48 and 6.
 TYPED_TEST(Portions, OfTwoSeriesMayHaveTheSameMean) {
-  Problem<TypeParam> a(1, 3, rows, false), b(1, 3, rows, false);
-  a.x = {0, 4, 5};
-  b.x = {1, 3, 5};
-  a.task.central_sum_2 = a.task.central_sum_3 = a.task.central_moment_2 = a.task.central_moment_3 = nullptr;
-  ASSERT_EQ(a.run_portion(0, 2, SS_EST_CENTRAL_SUM_4, SS_METHOD_ONE_PASS), SS_OK);
-  ASSERT_EQ(b.run_portion(0, 2, SS_EST_KURTOSIS, SS_METHOD_ONE_PASS), SS_OK);
-  std::swap(a.task.saved_mean, b.task.saved_mean);
-  EXPECT_EQ(a.run_portion(2, 3, SS_EST_CENTRAL_SUM_4, SS_METHOD_ONE_PASS), SS_ERR_CENTRAL_SUM_2);
+  for (u64 others : {SS_EST_KURTOSIS, SS_EST_CENTRAL_SUM_4}) {
+    Problem<TypeParam> a(1, 4, rows, false), b(1, 4, rows, false);
+    a.x = {0, 0, 6, 5};
+    b.x = {1, 1, 4, 5};
+    for (auto* q : {&a, &b}) q->task.central_sum_2 = q->task.central_sum_3 = q->task.central_moment_3 = nullptr;
+    ASSERT_EQ(a.run_portion(0, 3, SS_EST_CENTRAL_SUM_4, SS_METHOD_ONE_PASS), SS_OK);
+    ASSERT_EQ(b.run_portion(0, 3, others, SS_METHOD_ONE_PASS), SS_OK);
+    std::swap(a.task.saved_mean, b.task.saved_mean);
+    EXPECT_EQ(a.run_portion(3, 4, SS_EST_CENTRAL_SUM_4, SS_METHOD_ONE_PASS), SS_ERR_CENTRAL_SUM_3) << others;
+  }
 }
 
 // Nor does it hide that the other has a constant, whose mean may be rounded.
