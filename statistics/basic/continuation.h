@@ -27,6 +27,7 @@ template <class T> class Continuation {
   static constexpr T none = std::numeric_limits<T>::quiet_NaN();
   static constexpr SSBasicNeedMask variances = CENTRAL_MOMENT_2 | COVARIANCE | CORRELATION;  // over W - W2 / W
 
+  // Most members are found from those above them, so their order counts.
   SSTask& task_;
   const i64 p_;
   const SSBasicNeedMask needs_;
