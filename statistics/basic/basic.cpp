@@ -3,6 +3,7 @@
 
 #include "statistics/basic/constants.h"
 #include "statistics/basic/continuation.h"
+#include "statistics/basic/distances.h"
 #include "statistics/basic/merge.h"
 #include "statistics/basic/power_sums.h"
 #include "statistics/basic/results.h"
@@ -20,10 +21,11 @@ Orders choose_orders(u64 method, SSBasicNeedMask needs) {
   return std::max(raw, central) > 2 ? Orders{4, 4} : raw == 2 ? Orders{2, 2} : Orders{1, central};
 }
 
-template <class T, class State> SSBasicKernel<T, State>* choose_kernel(u64 method) {
+template <class T, class State> SSBasicKernel<T, State>* choose_kernel(u64 method, SSBasicNeedMask needs) {
   if constexpr (std::is_same_v<typename State::Value, T>) {  // the one-pass method has no wider sums
     if (method & SS_METHOD_ONE_PASS) return fold_one_pass<T>;
   }
+  if (kind_of_call(needs, method) == TWO_PASS_MATRICES) return fold_distances<T, State>;
   return method & SS_METHOD_FAST ? fold_fast<T, State> : fold_two_pass<T, State>;
 }
 
@@ -198,7 +200,7 @@ template <class T, class Total, class Part = Total> class Accumulation {
         threads_(threads),
         orders_(orders),
         longest_part_(longest_part),
-        kernel_(choose_kernel<T, Part>(method)),
+        kernel_(choose_kernel<T, Part>(method, needs)),
         is_fast_(method & SS_METHOD_FAST),
         has_matrix_(needs & MATRICES),
         separate_products_(has_matrix_ && !(method & SS_METHOD_ONE_PASS)),

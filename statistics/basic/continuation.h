@@ -15,6 +15,8 @@
 //
 // What the task remembers counts as long as ACCUMULATED_WEIGHTS and the results hold what its call left, wherever they
 // stand. Otherwise they are another series', or another task's. Those are trusted, and what has no array is missing.
+// Two-pass matrices alone may be about any mean. So a task that has served others refuses them, and only a new one
+// trusts them.
 #pragma once
 #include <new>
 
@@ -33,6 +35,7 @@ template <class T> class Continuation {
   const SSBasicNeedMask needs_;
   const bool is_one_pass_, is_two_pass_;
   const Series<T> series_;
+  const bool has_distances_ = series_.kind == TWO_PASS_MATRICES;  // the state does
   const Weights<T> weights_ = series_.weights;
   const LastCall<T>* const last_ = series_.find_last();  // or null
   // By the two-pass method, what the earlier central sums are about. If that isn't known, it is the mean that is given.
@@ -98,6 +101,7 @@ template <class T> class Continuation {
     if (W == 0) return SS_OK;
     if (!(W > 0 && std::isfinite(W))) return SS_ERR_ACCUMULATED_WEIGHTS;
     if (needs_ & variances && has_lost_squares(W, W2)) return SS_ERR_ACCUMULATED_WEIGHTS;
+    if (has_distances_ && !last_ && series_.had_call()) return SS_ERR_ACCUMULATED_WEIGHTS;
     const SSBasicNeedMask missing = find_missing();
     return missing ? result_of(missing).if_missing : SS_OK;
   }
@@ -143,19 +147,28 @@ template <class T> class Continuation {
     return held_ & MEAN ? array_of<T>(task_, MEAN)[i] : T(s.mean()[i]);  // s may have SUM / W, which is rounded
   }
 
-  // Makes the restored sums those about the mean that is given. With d = centre - mean, C grows by W d d': for 1 and 3
-  // it is 2 about 2, and 2 + 2 * 2^2 = 10 about 4. The others grow by W d^k, which is right where they were 0.
+  // Makes the restored sums those about the mean that is given. If the earlier observations' own mean lies off the
+  // centre by e, and off the given mean by d, C grows by W (d d' - e e'): for 1 and 3, where e is 0, it is 2 about 2,
+  // and 2 + 2 * 2^2 = 10 about 4. The sums of other orders grow by W d^k, which is right where they were 0.
   template <class S, class M> void move_to_given_mean(State<S, M>& s) const {
-    if (!centre_ || series_.agree(centre_, task_.mean)) return;
-    S* const d = s.room;
-    for (i64 i = 0; i < p_; ++i) {
-      d[i] = centre_[i] - s.mean()[i];
-      S sum = s.weight * d[i];
-      for (int order = 2; order <= 4; ++order) s.central(order)[i] += sum *= d[i];
+    const bool moves = centre_ && !series_.agree(centre_, task_.mean);
+    if (!moves && !has_distances_) return;
+    const S W = s.weight;
+    S* const d = s.room;  // e at first
+    for (i64 i = 0; i < p_; ++i) d[i] = centre_ ? last_->offsets()[i] : 0;
+    if (moves) {
+      add_to_cross_product(s, -W, d);
+      for (i64 i = 0; i < p_; ++i) d[i] += centre_[i] - s.mean()[i];
+      add_to_cross_product(s, W, d);
     }
-    if (!s.cross_product) return;
-    std::copy_n(d, p_, s.matrix_room);
-    add_product(s.cross_product, p_, M(s.weight), s.matrix_room);
+    for (i64 i = 0; i < p_; ++i) {
+      S sum = W * d[i];
+      if (has_distances_) {
+        s.distances()[i] = sum;
+      } else {
+        for (int order = 2; order <= 4; ++order) s.central(order)[i] += sum *= d[i];
+      }
+    }
   }
 
   // Leaves what the next call needs beside the results. The state's weights, and those of x, are the caller's times
@@ -167,28 +180,40 @@ template <class T> class Continuation {
     accumulated[0] = T(s.weight / scale);
     accumulated[1] = T(s.weight_2 / scale / scale);
 
-    LastCall<T>& call = memory_of<T>(task_, p_)->calls[is_two_pass_];
+    LastCall<T>& call = memory_of<T>(task_, p_)->calls[series_.kind];
     series_.leave(call);
-    if (is_two_pass_) return leave_centre(x, T(s.weight), constants, call);
+    if (is_two_pass_) return leave_centre(x, s, constants, call);
     for (int order = 2; order <= std::min(highest_central(needs_), 3); ++order) {
       for (i64 i = 0; i < p_; ++i) call.central(order)[i] = T(s.central(order)[i] * (1 / S(scale)));
     }
   }
 
  private:
+  template <class S, class M> void add_to_cross_product(const State<S, M>& s, S f, const S* d) const {
+    if (!s.cross_product) return;
+    std::copy_n(d, p_, s.matrix_room);
+    add_product(s.cross_product, p_, M(f), s.matrix_room);
+  }
+
   // Central sums are about the mean that is given, but those of a constant about its value. All are that of a single
   // observation: this portion's heaviest, unless an earlier portion had it.
-  void leave_centre(const Observations<T>& x, T weight, const Constants<T>& constants, LastCall<T>& call) const {
+  template <class S, class M>
+  void leave_centre(const Observations<T>& x, const State<S, M>& s, const Constants<T>& constants,
+                    LastCall<T>& call) const {
     T* const centre = call.centre();
+    std::fill_n(call.offsets(), p_, T(0));
     if (!call.weights.are_single()) {
       std::copy_n(static_cast<const T*>(task_.mean), p_, centre);
+      for (i64 i = 0; has_distances_ && i < p_; ++i) call.offsets()[i] = T(s.distances()[i] / s.weight);
       return constants.for_each([=](i64 i, T value) { centre[i] = value; });
     }
     const i64 heaviest = x.weights ? std::max_element(x.weights, x.weights + x.n) - x.weights : 0;
-    if (!x.weights || x.weights[heaviest] > weight / 2) {
+    if (!x.weights || x.weights[heaviest] > T(s.weight) / 2) {
       for (i64 i = 0; i < p_; ++i) centre[i] = x(i, heaviest);
-    } else if (!centre_) {
-      call.weights = {};  // it isn't known, and so the call isn't either
+    } else if (centre_) {
+      std::copy_n(centre_, p_, centre);
+    } else {
+      call.place = nullptr;  // it isn't known, and so the call isn't either
     }
   }
 };

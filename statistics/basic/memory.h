@@ -32,15 +32,13 @@ template <class T> struct LastCall {
   const bool is_two_pass;
   bool is_fast = false;  // then its central sums are less exact
 
-  const T* place = nullptr;       // where ACCUMULATED_WEIGHTS stood,
+  const T* place = nullptr;       // where ACCUMULATED_WEIGHTS stood, or null if no call is known,
   Weights<T> weights = {};        // and what they held in the end
   SSBasicNeedMask results = 0;    // what the call has written
   SSBasicNeedMask telltales = 0;  // and by which of it the series is known
 
   // The telltales' values lie first, in the order of their bits.
   static constexpr int most_telltales = 4;
-  T* mean() const { return arrays; }
-  T* variances() const { return arrays + p; }  // of a two-pass call for matrices alone; or its sums of squares
   // Calls f(result, values) for each telltale.
   template <class F> void for_telltales(const F& f) const {
     T* values = arrays;
@@ -53,18 +51,26 @@ template <class T> struct LastCall {
   // What the next call may need: the central sums of orders 2 and 3, or by the two-pass method, what all are about.
   T* central(int order) const { return arrays + (most_telltales + order - 2) * p; }
   T* centre() const { return is_two_pass ? central(2) : nullptr; }
+  T* offsets() const { return central(3); }  // how far the observations' own mean lies off the centre
   static constexpr int array_count = most_telltales + 2;
 };
 
+// A task remembers the last call of each kind. So another method may find the next mean between two-pass calls.
+enum CallKind { OTHER_METHODS, TWO_PASS, TWO_PASS_MATRICES };  // the last: with no other central results
+inline CallKind kind_of_call(SSBasicNeedMask needs, u64 method) {
+  if (!(method & SS_METHOD_TWO_PASS)) return OTHER_METHODS;
+  return needs & MATRICES && highest_central(needs) == 1 ? TWO_PASS_MATRICES : TWO_PASS;
+}
+
 template <class T> struct Memory {
   const i64 p;
-  // The last by another method than two-pass, and by that. Between two-pass calls, others may find the next mean.
-  LastCall<T> calls[2]{{array(1), p, false}, {array(1 + LastCall<T>::array_count), p, true}};
+  LastCall<T> calls[3]{
+      {arrays_of(OTHER_METHODS), p, false}, {arrays_of(TWO_PASS), p, true}, {arrays_of(TWO_PASS_MATRICES), p, true}};
 
   explicit Memory(i64 p) : p(p) {}
-  T* array(i64 k) { return reinterpret_cast<T*>(this + 1) + k * p; }
-  T* room() { return array(0); }
-  static std::size_t size(i64 p) { return sizeof(Memory) + (1 + 2 * LastCall<T>::array_count) * p * sizeof(T); }
+  T* room() { return reinterpret_cast<T*>(this + 1); }
+  T* arrays_of(CallKind kind) { return room() + (1 + kind * LastCall<T>::array_count) * p; }
+  static std::size_t size(i64 p) { return sizeof(Memory) + (1 + 3 * LastCall<T>::array_count) * p * sizeof(T); }
 };
 
 // Null if the task has none for p variables.

@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "statistics/basic/memory.h"
-#include "statistics/basic/moved_mean.h"
 #include "statistics/basic/results.h"
 
 // The arrays as a call finds them.
@@ -14,17 +13,23 @@ template <class T> struct Series {
   const i64 p;
   const SSBasicNeedMask needs;
   const u64 method;
-  const bool is_two_pass = method & SS_METHOD_TWO_PASS;
+  const CallKind kind = kind_of_call(needs, method);
   const Weights<T> weights = accumulated_weights<T>(task);  // before the call
 
   // The last call of this series, or null.
   const LastCall<T>* find_last() const {
     const Memory<T>* const memory = memory_of<T>(task, p);
     if (!memory || !(weights.sum > 0)) return nullptr;
-    for (const LastCall<T>* call : {&memory->calls[is_two_pass], &memory->calls[!is_two_pass]}) {
-      if (is_last(*call)) return call;
+    for (CallKind next : {kind, OTHER_METHODS, TWO_PASS, TWO_PASS_MATRICES}) {
+      if (is_last(memory->calls[next])) return &memory->calls[next];
     }
     return nullptr;
+  }
+
+  // Has the task had a call of this kind? It has forgotten that if the number of variables has changed.
+  bool had_call() const {
+    const Memory<T>* const memory = task.saved_mean;
+    return memory && (memory->p != p || memory->calls[kind].place);
   }
 
   // Writes down by what the next call shall know the series.
@@ -46,11 +51,10 @@ template <class T> struct Series {
   }
 
  private:
-  // With the mean, the raw moments tell the central sums that no array holds. It may move where matrices are asked for
-  // alone.
+  // With the mean, the raw moments tell the central sums that no array holds.
   SSBasicNeedMask choose_telltales() const {
     if (method & SS_METHOD_FAST) return needs & MEAN;  // what else it leaves serves only arrays that stay in place
-    if (is_two_pass && needs & MATRICES && highest_central(needs) == 1) return MEAN | main_matrix(needs);
+    if (kind == TWO_PASS_MATRICES) return main_matrix(needs);  // its mean may move
     constexpr SSBasicNeedMask raw = RAW_MOMENT_2 | RAW_MOMENT_3,
                               central = CENTRAL_SUM_2 | CENTRAL_SUM_3 | CENTRAL_SUM_4;
     return needs & (MEAN | (needs & raw ? raw : central));
@@ -74,17 +78,12 @@ template <class T> struct Series {
   }
 
   bool is_last(const LastCall<T>& call) const {
-    if (call.weights != weights) return false;
+    if (!call.place || call.weights != weights) return false;
     // Arrays that have moved must be asked for the same.
     if (call.place != task.accumulated_weights && call.results != needs) return false;
-    bool mean_fits = true, others_fit = true;
-    call.for_telltales([&](Need result, const T* values) {
-      bool& fits = result == MEAN ? mean_fits : others_fit;
-      fits = fits && holds(result, values);
-    });
-    // Between two-pass calls for matrices alone the mean may move.
-    const bool may_move = is_two_pass && call.telltales & MATRICES;
-    return others_fit && (mean_fits || (may_move && has_followed(task, call)));
+    bool all_fit = true;
+    call.for_telltales([&](Need result, const T* values) { all_fit = all_fit && holds(result, values); });
+    return all_fit;
   }
 
   // Does a result hold these values? One that isn't asked for now can't tell.

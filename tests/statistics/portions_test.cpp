@@ -318,13 +318,45 @@ TYPED_TEST(Portions, OfOneSeriesAfterAnotherFollowTheirMeans) {
   }
 }
 
+// They do so whatever the data are: kelvins beside a signal that is silent and then holds a wave, minutes beside a rare
+// alarm, 20 followed by 20.5, and an event of four, whose rounded mean goes to and fro between 0.2 and 0.3.
+TYPED_TEST(Portions, FollowTheMeansOfAnyData) {
+  using T = TypeParam;
+  const struct {
+    i64 first_portion, portion, n;
+    double unit;  // of the means, or 0 if they are exact
+    double (*value)(i64 j), (*beside)(i64 j);
+  } cases[] = {
+      {60, 60, 240, 0, [](i64 j) { return 293 + j / 60.0; },
+       [](i64 j) { return j < 180 ? 0 : std::sin(double(j - 180) * 2 * M_PI / 59); }},
+      {20, 20, 60, 0.1, [](i64 j) { return j + 1.0; }, [](i64 j) { return j % 25 == 12 ? 1.0 : 0.0; }},
+      {1, 100, 101, 0.01, [](i64 j) { return j == 0 ? 20 : 20.5; }, [](i64) { return 0.0; }},
+      {1, 1, 400, 0.1, [](i64 j) { return j % 4 == 3 ? 1.0 : 0.0; }, [](i64 j) { return double(j); }},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Problem<T> q(2, c.n, rows, false);
+    for (i64 j = 0; j < q.n; ++j) {
+      q.x[q.place(0, j)] = T(c.value(j));
+      q.x[q.place(1, j)] = T(c.beside(j));
+    }
+    for (i64 first = 0, end = c.first_portion; first < q.n; first = end, end += c.portion) {
+      q.give_means(end);
+      T* const mean = q.array(&SSTask::mean);
+      for (i64 i = 0; c.unit > 0 && i < q.p; ++i) mean[i] = T(std::round(mean[i] / c.unit) * c.unit);
+      ASSERT_EQ(q.run_portion(first, end, SS_EST_COVARIANCE, SS_METHOD_TWO_PASS), SS_OK);
+    }
+    EXPECT_NEAR(*q.array(&SSTask::covariance) / q.sums(0).variance(), 1, 0.02);
+  }
+}
+
 // Each series has arrays of its own, and ACCUMULATED_WEIGHTS that move. What another has left in the task doesn't reach
 // it, even if that has the same observations, or their negatives.
 TYPED_TEST(Portions, OfSeveralSeriesMayTakeTurnsOnOneTask) {
   using T = TypeParam;
   const std::pair<u64, u64> requests[] = {{SS_EST_KURTOSIS, SS_EST_CENTRAL_SUM_2},
                                           {SS_EST_CENTRAL_MOMENT_2, SS_EST_MEAN},
-                                          {SS_EST_COVARIANCE, SS_EST_COVARIANCE},
+                                          {SS_EST_COVARIANCE, SS_EST_COVARIANCE | SS_EST_CENTRAL_SUM_2},
                                           {SS_EST_CENTRAL_SUM_4, SS_EST_CENTRAL_MOMENT_3}};
   for (u64 method : methods) {
     for (const auto& [first, second] : requests) {
@@ -332,7 +364,7 @@ TYPED_TEST(Portions, OfSeveralSeriesMayTakeTurnsOnOneTask) {
       Problem<T> a(2, 300, rows, false), b(2, 300, rows, false, 3), same(2, 300, rows, false),
           mirrored(2, 300, rows, false);
       for (T& value : mirrored.x) value = -value;
-      const std::pair<Problem<T>*, u64> series[] = {{&a, first}, {&b, second}, {&same, second}, {&mirrored, second}};
+      const std::pair<Problem<T>*, u64> series[] = {{&a, first}, {&same, second}, {&b, second}, {&mirrored, second}};
       for (auto [q, estimates] : series) q->give_means();
       SSArray memory;
       for (i64 start : {0, 100, 200}) {
@@ -349,11 +381,10 @@ TYPED_TEST(Portions, OfSeveralSeriesMayTakeTurnsOnOneTask) {
   }
 }
 
-// Nor if both go through the same arrays: here two steady sensors in kelvins, beside one around 0.
+// Nor if both go through the same arrays: here two steady sensors in kelvins.
 TYPED_TEST(Portions, OfSteadySeriesMayTakeTurnsOnTheSameArrays) {
   using T = TypeParam;
-  Problem<T> q(2, 2000, rows, false);
-  for (i64 j = 0; j < q.n; ++j) q.x[q.place(1, j)] = T(j % 2 ? 1 : -1);
+  Problem<T> q(1, 2000, rows, false);
   struct {
     T value;
     std::vector<T> arrays, accumulated{0, 0};
@@ -363,9 +394,8 @@ TYPED_TEST(Portions, OfSteadySeriesMayTakeTurnsOnTheSameArrays) {
       std::fill_n(q.x.begin(), q.n, sensor.value);
       std::copy(sensor.arrays.begin(), sensor.arrays.end(), q.arrays.begin());
       std::copy(sensor.accumulated.begin(), sensor.accumulated.end(), q.accumulated.begin());
-      q.array(&SSTask::mean)[0] = sensor.value;
-      q.array(&SSTask::mean)[1] = (sensor.value - T(293.2)) * T(1e-18);
-      ASSERT_EQ(q.run_portion(first, end, SS_EST_COVARIANCE, SS_METHOD_TWO_PASS), SS_OK);
+      *q.array(&SSTask::mean) = sensor.value;
+      ASSERT_EQ(q.run_portion(first, end, SS_EST_COVARIANCE | SS_EST_VARIATION, SS_METHOD_TWO_PASS), SS_OK);
       EXPECT_EQ(*q.array(&SSTask::covariance), 0) << sensor.value;
       sensor.arrays = q.arrays;
       sensor.accumulated = q.accumulated;
@@ -399,6 +429,24 @@ TYPED_TEST(Portions, OfTwoSeriesKeepTheirConstants) {
   std::swap(a.task.saved_mean, b.task.saved_mean);
   ASSERT_EQ(a.run_portion(100, 200, SS_EST_KURTOSIS, SS_METHOD_TWO_PASS), SS_OK);
   EXPECT_TRUE(std::isnan(*a.array(&SSTask::kurtosis)));
+}
+
+// Two-pass matrices alone may be about a mean that has moved. So the task doesn't go on from those of another series.
+TYPED_TEST(Portions, OfTwoPassMatricesNeedATaskForEachSeries) {
+  const u64 estimates = SS_EST_COVARIANCE, method = SS_METHOD_TWO_PASS;
+  for (i64 p : {2, 3}) {
+    Problem<TypeParam> a(2, 200, rows, false), b(p, 200, rows, false);
+    for (auto& value : b.x) value *= 3;
+    ASSERT_EQ(run_portions(a, {100}, estimates, method), SS_OK);
+    ASSERT_EQ(run_portions(b, {100}, estimates, method), SS_OK);
+    std::swap(a.task.saved_mean, b.task.saved_mean);
+    const auto before = a.arrays;
+    EXPECT_EQ(a.run_portion(100, 200, estimates, method), SS_ERR_ACCUMULATED_WEIGHTS) << p;
+    EXPECT_EQ(a.arrays, before);
+    a.forget();
+    EXPECT_EQ(a.run_portion(100, 200, estimates, method), SS_OK);
+    expect_results(a, estimates, 2000);
+  }
 }
 
 // Only the one-pass method has a use for lower orders that nobody asked for.
