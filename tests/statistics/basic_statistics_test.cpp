@@ -122,11 +122,12 @@ TEST(BasicStatistics, OfManyFloatsDontDrift) {
     Problem<float> q(2, n, layout, weighted, 100);
     for (float& w : q.weights) w *= 0.1f;
     const u64 accurate = method == SS_METHOD_FAST ? 0 : u64(SS_EST_CENTRAL_MOMENT_2);
-    for (i64 portion : {n, i64(5000)}) {
+    for (bool in_portions : {false, true}) {
       q.accumulated = {0, 0};
       q.give_means();
-      for (i64 first = 0; first < n; first += portion) {
-        ASSERT_EQ(q.run_portion(first, std::min(first + portion, n), estimates | accurate, method), SS_OK);
+      for (i64 first = 0, end; first < n; first = end) {
+        end = in_portions ? std::min(first + (first < 200'000 ? 200 : 5000), n) : n;
+        ASSERT_EQ(q.run_portion(first, end, estimates | accurate, method), SS_OK);
       }
       expect_results(q, estimates | accurate, 1000);
     }
@@ -176,7 +177,7 @@ TYPED_TEST(BasicStatistics, OfAConstantAreExact) {
 TYPED_TEST(BasicStatistics, TellConstantsFromNearlyConstant) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {
-    const i64 p = 11, n = 3000, off[p] = {5, 0, 4, 15, 16, 1500, 1501, 2047, 2048, 2998, 2999};
+    const i64 p = 11, n = 3000, off[p] = {5, 0, 4, 15, 16, 743, 744, 2047, 2048, 2998, 2999};
     Problem<T> q(p, n, layout, weighted);
     for (i64 i = 0; i < p; ++i) {
       for (i64 j = 0; j < n; ++j) q.x[q.place(i, j)] = T(7.3);
