@@ -44,7 +44,7 @@ template <class T> class Constants {
   }
 
   // Takes columns by blocks that stay in the cache, and a register of variables at a time. To read each variable
-  // through all memory takes five times as long for half of 500.
+  // through all memory takes five times as long where half of 500 variables are constant.
   void check_columns(const Observations<T>& x, i64 thread, i64 threads) const {
     const i64 registers = (p_ + lanes - 1) / lanes;
     const i64 begin = registers * thread / threads * lanes, end = registers * (thread + 1) / threads * lanes;
