@@ -6,14 +6,9 @@
 
 namespace {
 
-bool are_chances(int k, const double* p) {
+bool are_chances(int k, const double* p, double sum) {
   constexpr double least_sum = 0.999, largest_sum = 1.001;  // chances that were rounded to a few digits pass
-  double sum = 0;
-  for (int i = 0; i < k; ++i) {
-    if (!(p[i] >= 0)) return false;
-    sum += p[i];
-  }
-  return k > 0 && least_sum <= sum && sum <= largest_sum;
+  return least_sum <= sum && sum <= largest_sum && std::all_of(p, p + k, [](double chance) { return chance >= 0; });
 }
 
 // The outcome of a single trial: the first one up to which the chances, summed up, reach its uniform number. What lies
@@ -23,7 +18,8 @@ class Outcomes {
   i64 sum_bits_;  // positive doubles are ordered as their bits are
 
  public:
-  Outcomes(const double* cdf, int k) : guide_(cdf, k), sum_bits_(std::bit_cast<i64>(cdf[k - 1])) {}
+  Outcomes(const double* cdf, int k, double trials)
+      : guide_(cdf, k, trials), sum_bits_(std::bit_cast<i64>(cdf[k - 1])) {}
 
   // An entry reaches u if it is above the double before u.
   int of(double u) const {
@@ -75,31 +71,34 @@ int _kiviRngMultinomial(int, StreamState* stream, int n, i32* r, i32 ntrial, i32
     std::fill_n(r, size, 0);
     return KIV_OK;
   }
-  if (!are_chances(k, p)) return KIV_ERR_MULTINOMIAL_P;
+  if (k <= 0) return KIV_ERR_MULTINOMIAL_P;
+  Buffer<double, 64> buffer(2 * i64(k));
+  if (!buffer.data()) return KIV_ERR_NO_MEMORY;
+  double *const means = buffer.data(), *const cdf = means + k;
+  std::partial_sum(p, p + k, cdf);
+  if (!are_chances(k, p, cdf[k - 1])) return KIV_ERR_MULTINOMIAL_P;
   if (ntrial < 0) return KIV_ERR_BAD_ARGUMENT;
   if (k == 1) {
     std::fill_n(r, size, ntrial);
     return KIV_OK;
   }
-  const Scratch scratch(2 * sizeof(double) * k);
-  if (!scratch) return KIV_ERR_NO_MEMORY;
-  double *const means = scratch.as<double>(), *const cdf = means + k;
-  std::partial_sum(p, p + k, cdf);
   const double lambda = poisson_factor(ntrial, k, cdf[k - 1]);
   for (int i = 0; i < k; ++i) means[i] = lambda * p[i];
-  const Outcomes outcomes(cdf, k);
 
   // Where the outcomes far outnumber a few trials, a Poisson count for each would be wasted.
   constexpr int few_trials = 16, outcomes_per_trial = 16;
   const bool all_single = ntrial <= few_trials && k >= outcomes_per_trial * ntrial;
+  const Outcomes outcomes(cdf, k, n * (all_single ? ntrial : ntrial - lambda));
   int status = KIV_OK;
   for (i32* row = r; row < r + size && status >= 0; row += k) {
-    if (all_single) {
-      std::fill_n(row, k, 0);
-      status = viRngMultinomialNaiveAdd(stream, row, ntrial, outcomes);
-    } else {
+    if (!all_single && lambda > 0) {
       status = from_poisson(stream, ntrial, row, k, means, outcomes);
+      continue;
     }
+    // If lambda isn't positive, all Poisson counts are 0. Their uniform numbers still belong to the sequence.
+    if (!all_single) status = uniform(stream, k, reinterpret_cast<float*>(row));
+    std::fill_n(row, k, 0);
+    if (status >= 0) status = viRngMultinomialNaiveAdd(stream, row, ntrial, outcomes);
   }
   return status;
 }

@@ -42,24 +42,32 @@ class GuideTable {
   static constexpr int max_parts = 256;
 
   const double* cdf_;
-  int size_, parts_, start_[max_parts + 1];
+  int size_, parts_, start_[max_parts];
 
-  int search(int k, double u) const {
-    while (k < size_ && cdf_[k] <= u) ++k;
-    return k;
+  // A few searches are done before a guide would be made. For more of them, some four parts each pay.
+  static int parts_for(double searches) {
+    constexpr int few_searches = 4, parts_per_search = 4;
+    if (!(searches > few_searches)) return 1;
+    return int(std::bit_ceil(unsigned(std::min<double>(searches * parts_per_search, max_parts))));
   }
 
  public:
-  // For fewer searches than parts, a guide isn't worth making.
-  GuideTable(const double* cdf, int size, int searches = max_parts)
-      : cdf_(cdf), size_(size), parts_(searches < max_parts ? 1 : max_parts) {
-    for (int part = 0, k = 0; part <= parts_; ++part) {
-      k = search(k, double(part) / parts_);
-      start_[part] = k;
+  // Products with the number of parts are exact, since it is a power of two.
+  GuideTable(const double* cdf, int size, double searches) : cdf_(cdf), size_(size), parts_(parts_for(searches)) {
+    int part = 0;
+    for (int k = 0; k < size && part < parts_; ++k) {
+      const int end = int(std::ceil(std::min(1., cdf[k]) * parts_));  // of the parts that begin below cdf[k]
+      for (; part < end; ++part) start_[part] = k;
     }
+    for (; part < parts_; ++part) start_[part] = size;
   }
+
   // A stream that a caller feeds may give numbers outside the unit interval.
-  int find(double u) const { return search(start_[std::min(u32(int(u * parts_)), u32(parts_))], u); }
+  int find(double u) const {
+    int k = start_[int(std::min(std::max(0., u * parts_), parts_ - 1.))];
+    while (k < size_ && cdf_[k] <= u) ++k;
+    return k;
+  }
 };
 
 // Beyond a table's end, the distribution function grows until rounding stops it. Taken in order, all numbers need one

@@ -231,13 +231,17 @@ TEST_F(Integer, KeepTheSetUpOfTheLastPoissonMean) {
   }
 }
 
-TEST_F(Integer, GiveTheSameNumbersInLargePortions) {
+// From a single number a call up to more than a batch.
+TEST_F(Integer, GiveTheSameNumbersInPortionsOfAnySize) {
   constexpr int n = 6000;
   for (const Case& c : all_cases()) {
     Stream stream(BRNG_MT19937, {3}), other(stream);
     std::vector<i32> r(n), portions(n);
     ASSERT_EQ(c.draw(stream.state, n, r.data()), 0);
-    for (int done = 0; done < n; done += 1500) ASSERT_EQ(c.draw(other.state, 1500, portions.data() + done), 0);
+    for (int done = 0, size; done < n; done += size) {
+      size = std::min(1 + done / 4, n - done);
+      ASSERT_EQ(c.draw(other.state, size, portions.data() + done), 0);
+    }
     EXPECT_EQ(r, portions) << c.name;
   }
 }
