@@ -29,19 +29,28 @@ template <int terms, class Coefficient> Coefficient polynomial(const Coefficient
 constexpr double exp_terms[] = {0.9999999978976929, 1.000000235204182,    0.49999555884885266,   0.16669916415448055,
                                 0.0415487961378904, 0.008565930750590653, 0.0011369805324212754, 0.0003351641595394528};
 
-// The least k up to which the terms mean^k / k! reach u, a uniform number below e^mean. For a mean below 1, the terms
-// from k = 11 on are less than a float's last bit.
-i32 invert_small(double mean, double u) {
-  constexpr int largest_k = 11;
-  constexpr double inverse[] = {0, 1, 1. / 2, 1. / 3, 1. / 4, 1. / 5, 1. / 6, 1. / 7, 1. / 8, 1. / 9, 1. / 10, 1. / 11};
-  double term = 1, sum = 1;
+// The series of e^mean, summed up term by term. For a mean below 1, the terms from k = 11 on are less than a float's
+// last bit.
+struct ExpSeries {
+  static constexpr int terms = 11;
+
+  double mean, term = 1, sum = 1;  // mean^k / k!, and the sum up to it
   i32 k = 0;
-  while (u > float(sum) && k < largest_k) {
+
+  void advance() {
+    constexpr double inverse[] = {0,      1,      1. / 2, 1. / 3, 1. / 4,  1. / 5,
+                                  1. / 6, 1. / 7, 1. / 8, 1. / 9, 1. / 10, 1. / 11};
     ++k;
     term = term * mean * inverse[k];
     sum += term;
   }
-  return k;
+};
+
+// The least k up to which the terms reach u, a uniform number below e^mean.
+i32 invert_small(double mean, double u) {
+  ExpSeries series{mean};
+  while (u > float(series.sum) && series.k < series.terms) series.advance();
+  return series.k;
 }
 
 // A positive mean as (1 + t) 2^exponent.
@@ -63,7 +72,21 @@ int by_inversion(StreamState* stream, int n, i32* r, double mean) {
   if (status < 0) return status;
   // A uniform number may round to exp_mean, which for some means is a float above the sum of all terms.
   const float largest = float(std::exp(mean));
-  for (int i = 0; i < n; ++i) r[i] = invert_small(mean, std::min(float_at(r + i), largest));
+  ExpSeries series{mean};
+  float sums[series.terms];
+#pragma GCC unroll 11
+  for (float& sum : sums) {
+    sum = float(series.sum);
+    series.advance();
+  }
+  // As invert_small, but without a branch that no processor could foresee: k is the number of sums below u.
+  for (int i = 0; i < n; ++i) {
+    const float u = std::min(float_at(r + i), largest);
+    i32 k = 0;
+#pragma GCC unroll 11
+    for (float sum : sums) k += u > sum;
+    r[i] = k;
+  }
   return status;
 }
 
