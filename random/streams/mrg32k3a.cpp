@@ -62,8 +62,8 @@ int __kiviVect3PowArrayMod(u32* v, const u32* c, u32 m, int nwords, const u64* w
 void __kiviVect3PowMod(u32* v, const u32* c, u32 m, u64 count) { __kiviVect3PowArrayMod(v, c, m, 1, &count); }
 
 static void jump(u32* v, int nwords, const u32a* words, const u32* table, u32 m) {
-  for (i64 k = 0; k < 64 * i64(nwords); ++k) {
-    if (words[k / 32] >> k % 32 & 1) apply(table + 9 * k, v, m);
+  for (int i = 0; i < 2 * nwords; ++i) {
+    for (u32 bits = words[i]; bits != 0; bits &= bits - 1) apply(table + 9 * (32 * i + std::countr_zero(bits)), v, m);
   }
 }
 void __kiviVect3PowArrayMod_M1(u32* v, int nwords, const u32* words, const u32* table) {

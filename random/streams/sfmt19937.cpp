@@ -45,9 +45,8 @@ struct SFMT19937 {
   }
 
   static int skip(State& s, u64 count) {
-    constexpr i64 worth_a_table = degree;
-    return i64(count) >= worth_a_table ? __kiv_SkipAheadSWin(&s, &generator, count)
-                                       : __kiv_SkipAheadHorner(&s, &generator, count);
+    constexpr u64 worth_a_jump = 1 << 21;  // a jump takes about as long whatever the count
+    return count < worth_a_jump ? skip_by_blocks(s, count) : __kiv_SkipAheadSWin(&s, &generator, count);
   }
 
   static bool valid(const State& s, int) {
@@ -198,6 +197,19 @@ struct SFMT19937 {
   static void _CopyState2(StreamState* stream, const StreamState* work, u32 residual) {
     Ring::_CopyState2(stream, work);
     if (residual != 0) move_to(static_cast<State&>(*stream), words - 4 + int(residual));
+  }
+
+  // To the same state as a jump, in every byte.
+  static int skip_by_blocks(State& s, u64 count) {
+    u32 residual = 0;
+    if (_ProcessIdx(&s, &count, &residual) == 0) return KIV_OK;
+    State work = s;
+    int left = int(4 * count);
+    for (; left > words; left -= words) refill(work, words);
+    refill(work, left);
+    work.idx = left;  // where the oldest word is
+    _CopyState2(&s, &work, residual);
+    return KIV_OK;
   }
 
   static constexpr LinearGenerator generator = {

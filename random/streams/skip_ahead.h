@@ -27,13 +27,22 @@ template <class State> struct Ring {
     auto& s = static_cast<State&>(*work);
     auto& o = static_cast<const State&>(*other);
     int shift = (o.idx - s.idx + words) % words;  // words of the same age meet
-    for (int i = 0; i < words - shift; ++i) s.state_vector[i] ^= o.state_vector[i + shift];
-    for (int i = words - shift; i < words; ++i) s.state_vector[i] ^= o.state_vector[i + shift - words];
+    add(words - shift, s.state_vector, o.state_vector + shift);
+    add(shift, s.state_vector + words - shift, o.state_vector);
   }
   static void _CopyState2(StreamState* stream, const StreamState* work, u32 = 0) {
     auto& s = static_cast<State&>(*stream);
     auto& w = static_cast<const State&>(*work);
     std::rotate_copy(w.state_vector, w.state_vector + w.idx, w.state_vector + words, s.state_vector);
     s.idx = words;
+  }
+
+ private:
+  static void add(int count, u32* to, const u32* from) {
+    using EightWords = u32 __attribute__((vector_size(32), aligned(4), may_alias));
+    int i = 0;
+    for (; i + 8 <= count; i += 8)
+      *reinterpret_cast<EightWords*>(to + i) ^= *reinterpret_cast<const EightWords*>(from + i);
+    for (; i < count; ++i) to[i] ^= from[i];
   }
 };

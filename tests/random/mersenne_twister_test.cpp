@@ -82,7 +82,11 @@ TEST(MersenneTwister, JumpsAsFarAsItWouldHaveDrawn) {
         Stream skipped(id, key), stepped(id, key);
         skipped.draw<u32>(drawn);
         ASSERT_EQ(__kivSkipAheadStream(skipped.state, count), 0);
-        stepped.draw<u32>(drawn + int(count));
+        stepped.draw<u32>(drawn);
+        stepped.draw<u32>(int(count));
+        if (id == BRNG_SFMT19937) {  // a jump of MT19937 leaves other bits where no number depends on them
+          ASSERT_EQ(skipped.image(), stepped.image()) << drawn << " then " << count;
+        }
         ASSERT_EQ(skipped.draw<u32>(700), stepped.draw<u32>(700)) << drawn << " then " << count;
       }
     }
