@@ -82,20 +82,20 @@ int _kiviRngMultinomial(int, StreamState* stream, int n, i32* r, i32 ntrial, i32
     std::fill_n(r, size, ntrial);
     return KIV_OK;
   }
-  const double lambda = poisson_factor(ntrial, k, cdf[k - 1]);
-  for (int i = 0; i < k; ++i) means[i] = lambda * p[i];
 
   // Where the outcomes far outnumber a few trials, a Poisson count for each would be wasted.
   constexpr int few_trials = 16, outcomes_per_trial = 16;
   const bool all_single = ntrial <= few_trials && k >= outcomes_per_trial * ntrial;
-  const Outcomes outcomes(cdf, k, n * (all_single ? ntrial : ntrial - lambda));
+  const double lambda = all_single ? 0 : poisson_factor(ntrial, k, cdf[k - 1]);
+  for (int i = 0; i < k; ++i) means[i] = lambda * p[i];
+  const Outcomes outcomes(cdf, k, n * (ntrial - std::max(lambda, 0.)));
   int status = KIV_OK;
   for (i32* row = r; row < r + size && status >= 0; row += k) {
-    if (!all_single && lambda > 0) {
+    if (lambda > 0) {
       status = from_poisson(stream, ntrial, row, k, means, outcomes);
       continue;
     }
-    // If lambda isn't positive, all Poisson counts are 0. Their uniform numbers still belong to the sequence.
+    // Without a positive mean, all Poisson counts are 0. Their uniform numbers still belong to the sequence.
     if (!all_single) status = uniform(stream, k, reinterpret_cast<float*>(row));
     std::fill_n(row, k, 0);
     if (status >= 0) status = viRngMultinomialNaiveAdd(stream, row, ntrial, outcomes);
