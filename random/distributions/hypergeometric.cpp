@@ -148,15 +148,49 @@ void set_up(HypergeometricH2peSetup& hat, const Reduced& law) {
   }
 }
 
-// Beyond the table, its products are carried on to y. They only fall, so that they can end once they are below v.
-bool is_below_product(const HypergeometricH2peSetup& hat, const SinglePrecision& law, float y, float v) {
-  constexpr int reach = decltype(hat.ratios)::reach;
-  float ratio = hat.ratios[y > law.mode ? reach : -reach];
-  for (float x = law.mode + reach; x < y && v <= ratio; ++x)
-    ratio = (law.sample - x) * ratio * (law.marked - x) / ((x + 1) * (x + (law.spare + 1)));
-  for (float x = law.mode - reach; x > y && v <= ratio; --x) ratio = x * ratio * (law.spare + x) / law.rise(x);
-  return v <= ratio;
-}
+// f(x) / f(mode) beyond the hat's table of ratios, whose products are carried on as far as candidates need them.
+class FarRatios {
+  static constexpr int reach = decltype(HypergeometricH2peSetup::ratios)::reach, entries = 1024;
+
+  const SinglePrecision& law_;
+  float ratios_[2][entries];  // below and above the mode. Entry k is for the distance reach + k.
+  int last_[2] = {};          // of the entries that are known
+
+  // Entry k + 1, from entry k.
+  float next(bool is_above, int k, float ratio) const {
+    if (is_above) {
+      const float x = law_.mode + float(reach + k);
+      return (law_.sample - x) * ratio * (law_.marked - x) / ((x + 1) * (x + (law_.spare + 1)));
+    }
+    const float x = law_.mode - float(reach + k);
+    return x * ratio * (law_.spare + x) / law_.rise(x);
+  }
+
+ public:
+  FarRatios(const HypergeometricH2peSetup& hat, const SinglePrecision& law) : law_(law) {
+    ratios_[0][0] = hat.ratios[-reach];
+    ratios_[1][0] = hat.ratios[reach];
+  }
+
+  // The ratios only fall, so that the search can end once they are below v.
+  bool is_below(float y, float v) {
+    const bool is_above = y > law_.mode;
+    const int distance = int(std::abs(y - law_.mode)) - reach;
+    float* const ratios = ratios_[is_above];
+    int& last = last_[is_above];
+    int k = std::min(distance, last);
+    float ratio = ratios[k];
+    while (k < distance && v <= ratio) {
+      ratio = next(is_above, k, ratio);
+      ++k;
+      if (k < entries) {
+        ratios[k] = ratio;
+        last = k;
+      }
+    }
+    return v <= ratio;
+  }
+};
 
 // H2PE's squeeze: bounds of ln(f(y) / f(mode)), from Stirling's series with three terms of each logarithm's series.
 struct Squeeze {
@@ -219,6 +253,7 @@ int draw(StreamState* stream, int n, i32* r, const HypergeometricH2peSetup& hat,
   if (attach_status < 0) return attach_status;
   enum Region { Rectangle, LeftTail, RightTail, regions };
   const SinglePrecision single(law);
+  FarRatios far_ratios(hat, single);
   return draw_by_rejection<max_candidates>(stream, n, r, [&](int pairs, const float* numbers, i32* accepted) {
     Regions<regions> batch(pairs, numbers, hat.p3, {hat.p1, hat.p2});
     const Candidates rectangle = batch[Rectangle];
@@ -230,7 +265,7 @@ int draw(StreamState* stream, int n, i32* r, const HypergeometricH2peSetup& hat,
     if (law.upper <= widest_product_support) {
       Undecided undecided(batch.all());
       undecided.test_by_table(hat.ratios, single.mode);
-      undecided.test_each([&](float y, float v) { return is_below_product(hat, single, y, v); });
+      undecided.test_each([&](float y, float v) { return far_ratios.is_below(y, v); });
     } else {
       test_by_squeeze(hat, law, batch.all());
     }
