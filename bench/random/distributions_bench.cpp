@@ -71,20 +71,24 @@ void compare(const char* name, Draw draw, Peer peer, int peer_count = count) {
                [=](StreamState* s, int n, T* r) { _kiv##P##RngBeta(0, s, n, r, T(p), T(q), 0, 1); },                 \
                [=](gsl_rng* g) { return gsl_ran_beta(g, p, q); });
 
-// The same numbers, but from a call for each.
-template <class Draw> auto singly(Draw draw) {
+// The same numbers, but `size` of them a call.
+template <class Draw> auto in_portions(int size, Draw draw) {
   return [=](StreamState* s, int n, auto* r) {
-    for (int i = 0; i < n; ++i) draw(s, 1, r + i);
+    for (int done = 0; done < n; done += size) draw(s, size, r + done);
   };
 }
 
-void compare_single_numbers() {
-  compare<double>("Gaussian/singly", singly(DRAW(dRngGaussian, 2, s, n, r, 0, 1)), std::normal_distribution<double>());
-  compare<double>("exponential/singly", singly(DRAW(dRngExponential, 0, s, n, r, 0, 1)),
+void compare_small_portions() {
+  compare<double>("Gaussian/singly", in_portions(1, DRAW(dRngGaussian, 2, s, n, r, 0, 1)),
+                  std::normal_distribution<double>());
+  compare<double>("exponential/singly", in_portions(1, DRAW(dRngExponential, 0, s, n, r, 0, 1)),
                   std::exponential_distribution<double>());
-  compare<double>("gamma 3/singly", singly(DRAW(dRngGamma, 0, s, n, r, 3, 0, 1)), std::gamma_distribution<double>(3));
-  compare<i32>("Poisson 105.3/singly", singly(DRAW(iRngPoisson, 0, s, n, r, 105.3)),
+  compare<double>("gamma 3/singly", in_portions(1, DRAW(dRngGamma, 0, s, n, r, 3, 0, 1)),
+                  std::gamma_distribution<double>(3));
+  compare<i32>("Poisson 105.3/singly", in_portions(1, DRAW(iRngPoisson, 0, s, n, r, 105.3)),
                std::poisson_distribution<i32>(105.3));
+  compare<i32>("Poisson 5/by fifties", in_portions(50, DRAW(iRngPoisson, 0, s, n, r, 5)),
+               std::poisson_distribution<i32>(5));
 }
 
 void compare_integers() {
@@ -99,6 +103,7 @@ void compare_integers() {
     compare<i32>(("negative binomial " + std::to_string(a)).c_str(),
                  [=](StreamState* s, int n, i32* r) { _kiviRngNegbinomial(0, s, n, r, a, p); },
                  std::negative_binomial_distribution<i32>(a, p));
+  compare<i32>("Poisson 0.9/normal", DRAW(iRngPoisson, 1, s, n, r, 0.9), std::poisson_distribution<i32>(0.9));
   for (int mean : {5, 50, 1000}) {
     const std::string name = "Poisson " + std::to_string(mean);
     const std::poisson_distribution<i32> peer(mean);
@@ -112,17 +117,18 @@ void compare_integers() {
                  },
                  [=](gsl_rng* g) { return gsl_ran_poisson(g, mean); });
   }
-  for (auto [l, s1, m] : {std::array{100, 20, 30}, {1000, 400, 500}, {1000000, 400000, 500000}})
+  for (auto [l, s1, m] : {std::array{100, 20, 30}, {1000, 400, 500}, {32000, 16000, 16000}, {1000000, 400000, 500000}})
     compare<i32>(("hypergeometric " + std::to_string(l)).c_str(),
                  [=](StreamState* s, int n, i32* r) { _kiviRngHypergeometric(0, s, n, r, l, s1, m); },
                  [=](gsl_rng* g) { return gsl_ran_hypergeometric(g, m, l - m, s1); },
-                 1 + count / s1);  // it draws the sample element by element
-  for (int k : {3, 20}) {          // numbers, not vectors
+                 1 + count / s1);                                       // it draws the sample element by element
+  for (auto [k, trials] : {std::pair{10, 1}, {4, 1000}, {20, 1000}}) {  // a vector a call
     const std::vector<double> chances(k, 1. / k);
-    compare<i32>(("multinomial " + std::to_string(k)).c_str(),
-                 [=](StreamState* s, int n, i32* r) { _kiviRngMultinomial(0, s, n / k, r, 1000, k, chances.data()); },
+    compare<i32>(("multinomial " + std::to_string(trials) + " in " + std::to_string(k)).c_str(),
+                 in_portions(k, [=](StreamState* s, int,
+                                    i32* r) { _kiviRngMultinomial(0, s, 1, r, trials, k, chances.data()); }),
                  [=, vector = std::make_shared<std::vector<unsigned>>(k), next = std::make_shared<int>()](gsl_rng* g) {
-                   if (*next == 0) gsl_ran_multinomial(g, k, 1000, chances.data(), vector->data());
+                   if (*next == 0) gsl_ran_multinomial(g, k, trials, chances.data(), vector->data());
                    *next = (*next + 1) % k;
                    return (*vector)[*next];
                  });
@@ -133,7 +139,7 @@ const int registered = [] {
   COMPARE_ALL(s, float)
   COMPARE_ALL(d, double)
   compare_integers();
-  compare_single_numbers();
+  compare_small_portions();
   return 0;
 }();
 }  // namespace

@@ -1,4 +1,4 @@
-// Uniform doubles of every engine, beside the standard library's Mersenne twister; and the long jump.
+// Uniform doubles of every engine, beside the standard library's Mersenne twister; and skips.
 #include <benchmark/benchmark.h>
 
 #include <random>
@@ -45,10 +45,11 @@ ENGINE(SFMT19937);
 ENGINE(ARS5);
 ENGINE(PHILOX4X32X10);
 
-static void skip_2_60(benchmark::State& state) {
+static void skip(benchmark::State& state, u32 id, u64 count) {
   StreamState* stream;
-  __kivNewStreamEx(&stream, BRNG_MT19937, 0, nullptr);
-  for (auto _ : state) __kivSkipAheadStream(stream, u64(1) << 60);
+  __kivNewStreamEx(&stream, id, 0, nullptr);
+  for (auto _ : state) __kivSkipAheadStream(stream, count);
   __kivDeleteStream(&stream);
 }
-BENCHMARK(skip_2_60)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(skip, SFMT19937_short, BRNG_SFMT19937, 100000)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(skip, MT19937_2_60, BRNG_MT19937, u64(1) << 60)->Unit(benchmark::kMicrosecond);
