@@ -1,4 +1,4 @@
-// MT19937, MT2203 and SFMT19937 beside the standard library's engines, and their jumps.
+// MT19937, MT2203 and SFMT19937 beside the standard library's engines, and the jumps of linear generators.
 #include <bit>
 #include <bitset>
 #include <ext/random>
@@ -119,6 +119,46 @@ TEST(MersenneTwister, StandsAtTheNextBlockWhenAJumpLacksMemory) {
       EXPECT_EQ(stream.draw<u32>(700), next_block.draw<u32>(700));
     }
     EXPECT_EQ(core_live_blocks(), blocks);
+  }
+}
+
+// x[t + 250] = x[t + 103] ^ x[t], whose polynomial is x^250 + x^103 + 1.
+struct ShiftRegister : StreamState {
+  u32 state_vector[250];
+  i32 idx;
+
+  static void step(StreamState* work) {
+    auto& s = static_cast<ShiftRegister&>(*work);
+    s.state_vector[s.idx] ^= s.state_vector[(s.idx + 103) % 250];
+    s.idx = (s.idx + 1) % 250;
+  }
+};
+
+TEST(LinearGenerators, SkipByHornersSchemeAndWithAWindow) {
+  constexpr u32 exponents[] = {0, 103, 250};
+  using Ring = ::Ring<ShiftRegister>;
+  const LinearGenerator generator = {.process_idx = [](StreamState*, u64*, u32*) { return 1; },
+                                     .zero_state = Ring::_ZeroState,
+                                     .copy_state1 = Ring::_CopyState1,
+                                     .add_state = Ring::_AddState,
+                                     .update_s = ShiftRegister::step,
+                                     .copy_state2 = Ring::_CopyState2,
+                                     .rem_words = 8,
+                                     .degree = 250,
+                                     .state_size = sizeof(ShiftRegister),
+                                     .poly_terms = 3,
+                                     .poly = exponents};
+  ShiftRegister start{};
+  std::iota(start.state_vector, start.state_vector + 250, 12345);
+  for (int count : {1, 249, 250, 12345}) {
+    ShiftRegister stepped = start, expected;
+    for (int i = 0; i < count; ++i) ShiftRegister::step(&stepped);
+    Ring::_CopyState2(&expected, &stepped);
+    for (auto* skip : {__kiv_SkipAheadHorner, __kiv_SkipAheadSWin}) {
+      ShiftRegister skipped = start;
+      ASSERT_EQ(skip(&skipped, &generator, count), 0);
+      EXPECT_TRUE(std::ranges::equal(skipped.state_vector, expected.state_vector)) << count;
+    }
   }
 }
 
