@@ -140,6 +140,8 @@ TEST(Sequences, StayWhatTheyAre) {
   PIN(0x793dfb880a098327, run(_kiviRngGeometric, 0, 0.02));
 
   // Gamma: two pieces below the shape 0.6, Weibull candidates below 1, exponential numbers, Marsaglia and Tsang.
+  PIN(0xd94225d8b9e64bad, run(_kivsRngGamma, 0, 0.01, 0, 1));
+  PIN(0x32d1f3f8b7a5ddaa, run(_kivdRngGamma, 0, 0.001, 0, 1));
   PIN(0xc71bf61846a54f44, run(_kivsRngGamma, 0, 0.59, 1, 3));
   PIN(0xfc7c94fa3e3ccafa, run(_kivdRngGamma, 0, 0.59, 1, 3));
   PIN(0x6530b7f8ce880f67, run(_kivsRngGamma, 0, 0.6, 1, 3));
@@ -150,6 +152,7 @@ TEST(Sequences, StayWhatTheyAre) {
   PIN(0x9baa97fa7208172c, run(_kivdRngGamma, 0, 1.01, 1, 3));
 
   // Beta: Johnk, Atkinson and Whittaker, Atkinson, inversion, Cheng, and the ratio of gamma numbers.
+  PIN(0xd197cee5e430cdd8, run(_kivsRngBeta, 0, 0.01, 0.02, 0, 1));
   PIN(0x9d09919646eb4ee1, run(_kivsRngBeta, 0, 0.5, 0.74, 1, 3));
   PIN(0xa1c91518354e5bbd, run(_kivdRngBeta, 0, 0.5, 0.74, 1, 3));
   PIN(0x0d4a4db02906f22c, run(_kivsRngBeta, 0, 0.5, 0.75, 1, 3));
