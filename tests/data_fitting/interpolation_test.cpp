@@ -404,7 +404,7 @@ TYPED_TEST(Interpolation, GivesNoNumberForASiteThatIsNone) {
                                            {2, ZQ_TYPE_STANDARD, {1, 1}},
                                            {3, ZQ_TYPE_STANDARD, {0, 1, 1}},
                                            {3, ZQ_TYPE_SUBBOTIN, {0, 0, 1}},
-                                           {4, ZQ_TYPE_STANDARD, {1}},
+                                           {4, ZQ_TYPE_STANDARD, {1, 0, 0, 0}},
                                            {4, ZQ_TYPE_STANDARD, {1, 0, 0, 1}},
                                            {5, ZQ_TYPE_STANDARD, {0, 0, 0, 0, 1}},
                                            {12, ZQ_TYPE_STANDARD, {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}},
