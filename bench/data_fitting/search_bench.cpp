@@ -1,13 +1,13 @@
-// The cell search of 100,000 sites among 10,000 breakpoints, beside GSL's in turns.
+// The cell search of 100,000 sites or a few among 10,000 breakpoints, beside GSL's in turns.
 #include "fitting_bench.h"
 #include "qor/zq_kernels.h"
 
 namespace {
 
-constexpr i64 nx = 10000, nsite = 100000, block = 64;
+constexpr i64 nx = 10000, block = 64;
 
 // In blocks of sites, as interpolation searches, or all at once.
-void search(benchmark::State& state, i64 x_hint, i64 site_hint, bool blocks) {
+void search(benchmark::State& state, i64 x_hint, i64 site_hint, bool blocks, i64 nsite = 100'000) {
   std::mt19937 random(3);
   std::uniform_real_distribution<double> shift(0, 0.9);
   std::vector<double> x(nx), sites(nsite);
@@ -47,6 +47,7 @@ void search(benchmark::State& state, i64 x_hint, i64 site_hint, bool blocks) {
 
 BENCHMARK_CAPTURE(search, sorted, ZQ_NO_HINT, ZQ_SITES_SORTED, false)->UseManualTime();
 BENCHMARK_CAPTURE(search, sorted_blocks, ZQ_NO_HINT, ZQ_SITES_SORTED, true)->UseManualTime();
+BENCHMARK_CAPTURE(search, few_sorted, ZQ_NO_HINT, ZQ_SITES_SORTED, false, 100)->UseManualTime();
 BENCHMARK_CAPTURE(search, unsorted, ZQ_NO_HINT, ZQ_NO_HINT, false)->UseManualTime();
 BENCHMARK_CAPTURE(search, unsorted_blocks, ZQ_NO_HINT, ZQ_NO_HINT, true)->UseManualTime();
 BENCHMARK_CAPTURE(search, quasi_uniform, ZQ_X_QUASI_UNIFORM, ZQ_NO_HINT, false)->UseManualTime();

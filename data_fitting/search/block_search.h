@@ -23,6 +23,7 @@ template <class T> class BlockSearch {
         return T(grid.nx - 1) / (grid.last() - grid.x[0]);
       case ZQ_SEARCH_PEAK:
         return data_hint_[ZQ_DATA_HINT_PEAK];
+      case ZQ_SEARCH_SORTED:
       case ZQ_SEARCH_HYBRID:
         return task_.bucket_scale;
       default:

@@ -21,12 +21,14 @@ template <class Cell, class Steps> void store_cells(Cell* cell, i64 from, Steps 
   }
 }
 
-// Each breakpoint that a group passes is compared with all its sites. Beyond this many they are searched one by one.
+// Each breakpoint that a group passes is compared with all its sites. Beyond this many the hybrid search is faster.
 inline constexpr i64 max_group_steps = 128;
 
 // Four registers of sites at once: the cell of each lies as many steps further as there are breakpoints not beyond it.
 // False, and nothing is done, if they don't ascend or pass too many breakpoints.
-template <class T, class Cell> bool find_sorted_group(SortedRule<T>& rule, const T* site, Cell* cell) {
+// It is inlined so that the rule stays in registers.
+template <class T, class Cell>
+[[gnu::always_inline]] inline bool find_sorted_group(SortedRule<T>& rule, const T* site, Cell* cell) {
   using L = Lanes<T>;
   constexpr i64 lanes = L::count;
   const T* const x = rule.x + rule.cell;
@@ -57,14 +59,39 @@ template <class T, class Cell> bool find_sorted_group(SortedRule<T>& rule, const
   return true;
 }
 
+// Sites with many breakpoints between them get the same cells from the hybrid search, which doesn't wait for the site
+// before. Breakpoints that were written over in place don't fit its table, so each cell is checked.
+template <class T, class Cell>
+[[gnu::noinline]] i64 find_distant_cells(const SortedRule<T>& rule, i64 start_cell, const T* site, i64 n, Cell* cell) {
+  const HybridRule<T> hybrid(rule.x, rule.nx, rule.table, rule.bucket_count, rule.bucket_scale);
+  SortedRule<T> own_rule = rule;
+  own_rule.cell = start_cell;
+  const T* const x = rule.x;
+  const i64 nx = rule.nx;
+  for (i64 i = 0; i < n; ++i) {
+    const T s = site[i];
+    cell[i] = Cell(own_rule.next(s, [&] {
+      const i64 found = hybrid(s);
+      const bool fits = found > own_rule.cell && x[found - 1] <= s && (found == nx || x[found] > s);
+      return fits ? found : cell_above(x, nx, own_rule.cell, s);
+    }));
+  }
+  return own_rule.cell;
+}
+
 template <class T, class Cell> void find_cells(SortedRule<T>& rule, const T* site, i64 n, Cell* cell) {
   constexpr i64 group = 4 * Lanes<T>::count;
   SortedRule<T> own_rule = rule;
   for (i64 i = 0; i < n; i += group) {
     if (n - i >= group && find_sorted_group(own_rule, site + i, cell + i)) continue;
-    for (i64 k = i; k < std::min(i + group, n); ++k) cell[k] = Cell(own_rule(site[k]));
+    const i64 end = std::min(i + group, n), distant = own_rule.cell + max_group_steps;
+    if (distant < rule.nx && rule.x[distant] <= site[end - 1]) {
+      own_rule.cell = find_distant_cells(rule, own_rule.cell, site + i, end - i, cell + i);
+    } else {
+      for (i64 k = i; k < end; ++k) cell[k] = Cell(own_rule(site[k]));
+    }
   }
-  rule = own_rule;
+  rule.cell = own_rule.cell;
 }
 
 }  // namespace fitting

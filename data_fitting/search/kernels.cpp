@@ -13,7 +13,9 @@ template <Method method, class T, class Cell, class Start> auto rule_for(const S
   using enum Method;
   if constexpr (method == Uniform || method == UniUserDef) return UniformRule<T>(b.x[0], b.x[1], b.parameter, b.nx);
   if constexpr (method == QuasiUniform) return QuasiUniformRule<T>(b.x, b.nx, b.parameter);
-  if constexpr (method == Sorted) return SortedRule<T>{b.x, b.nx, *b.start_cell};
+  if constexpr (method == Sorted) {
+    return SortedRule<T>{b.x, b.nx, *b.start_cell, b.bucket_table, b.bucket_count, b.parameter};
+  }
   if constexpr (method == Peak) return PeakRule<T>(b.x, b.nx, b.parameter);
   if constexpr (method == Hybrid) return HybridRule<T>(b.x, b.nx, b.bucket_table, b.bucket_count, b.parameter);
   if constexpr (method == UserDef) return GuessRule<T>{b.x, b.nx};

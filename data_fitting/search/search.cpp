@@ -29,11 +29,10 @@ template <class T> class Sites {
   }
 };
 
-// Each thread follows its own copy of the rule through a part of the sites.
+// The calling thread follows the rule through all sites, or each thread its own copy through a part of them.
 template <class T, class Cell, class Rule>
-i32 search(const Rule& rule, const Sites<T>& sites, i64 nsite, Cell* cell, const ThreaderServices* services) {
-  auto search_part = [&](i64 begin, i64 end) {
-    Rule own_rule = rule;
+i32 search(Rule rule, const Sites<T>& sites, i64 nsite, Cell* cell, const ThreaderServices* services) {
+  auto search_part = [&](Rule& own_rule, i64 begin, i64 end) {
     T room[block_length];
     for (; begin < end; begin += block_length) {
       const i64 n = std::min(end - begin, block_length);
@@ -44,11 +43,14 @@ i32 search(const Rule& rule, const Sites<T>& sites, i64 nsite, Cell* cell, const
     const Threads threads(services);
     if (threads.count() > 1 && rule.threads_pay(nsite, threads.count())) {
       const i64 part = (nsite - 1) / threads.count() + 1;
-      threads.for_each(threads.count(), [&](i64 i, i64) { search_part(i * part, std::min((i + 1) * part, nsite)); });
+      threads.for_each(threads.count(), [&](i64 i, i64) {
+        Rule own_rule = rule;
+        search_part(own_rule, i * part, std::min((i + 1) * part, nsite));
+      });
       return ZQ_OK;
     }
   }
-  search_part(0, nsite);
+  search_part(rule, 0, nsite);
   return ZQ_OK;
 }
 
@@ -79,7 +81,8 @@ i32 search(const SplineTask<T>& task, i64 nsite, const T* site, i64 site_hint, c
     case ZQ_SEARCH_QUASI_UNIFORM:
       return search(QuasiUniformRule<T>(x, nx, cell_density(x[0], x[nx - 1], nx)), sites, nsite, cell, services);
     case ZQ_SEARCH_SORTED:
-      return search(SortedRule<T>{x, nx, 0}, sites, nsite, cell, services);
+      return search(SortedRule<T>{x, nx, 0, task.bucket_table, task.bucket_count, task.bucket_scale}, sites, nsite,
+                    cell, services);
     case ZQ_SEARCH_PEAK:
       return search(PeakRule<T>(x, nx, data_hint[ZQ_DATA_HINT_PEAK]), sites, nsite, cell, services);
     case ZQ_SEARCH_USER_DEF:

@@ -116,6 +116,8 @@ TYPED_TEST(Search, FindsTheCellByEveryMethodAndThreadCount) {
     std::ranges::sort(ascending);
     std::vector<T> with_gaps = ascending;
     for (size_t i = 0; i < with_gaps.size(); i += 61) with_gaps[i] = nan<T>;
+    std::vector<T> far_apart;
+    for (size_t i = 0; i < with_gaps.size(); i += 997) far_apart.push_back(with_gaps[i]);
     const Cells cells = expected_cells(x, sites), ascending_cells = expected_cells(x, ascending);
     const T peak[5] = {0, 1, 0, 0, T(nx / 3) + T(0.9)};
     for (const i64 threads : {1, 2, 7}) {
@@ -125,6 +127,7 @@ TYPED_TEST(Search, FindsTheCellByEveryMethodAndThreadCount) {
       EXPECT_EQ(task.search(sites, {.data = peak}), cells) << nx;
       EXPECT_EQ(task.search(ascending, {.site = ZQ_SITES_SORTED}), ascending_cells) << nx;
       EXPECT_EQ(task.search(with_gaps, {.site = ZQ_SITES_SORTED}), expected_cells(x, with_gaps)) << nx;
+      EXPECT_EQ(task.search(far_apart, {.site = ZQ_SITES_SORTED}), expected_cells(x, far_apart)) << nx;
       EXPECT_EQ(near_uniform.search(sites), cells) << nx;
     }
     const std::vector<T> few(sites.begin(), sites.begin() + 31);
@@ -304,6 +307,19 @@ TYPED_TEST(Search, LetsAGuessStandForBothEndsOfItsCell) {
   for (const auto& [site, guess, cell] : cases) {
     Script script{{0}, guess, 0};
     EXPECT_EQ(task.search({site}, {.callback = follow<T>, .params = &script}), Cells{cell}) << site << ' ' << guess;
+  }
+}
+
+// However far apart they lie, and though the breakpoints have moved since the task was created.
+TYPED_TEST(Search, GivesSortedSitesThatDontAscendNoSmallerCells) {
+  using T = TypeParam;
+  for (const i64 nx : {24, 24000}) {
+    std::vector<T> x = random_grid<T>(nx, 1);
+    const Task<T> task(x, nx, 0, 1);
+    for (T& breakpoint : x) breakpoint *= 3;
+    const std::vector<T> sites{x[nx / 3], x[nx / 2], x[nx / 4], nan<T>, x.back(), x[nx / 2], x[nx / 4 * 3]};
+    EXPECT_EQ(task.search(sites, {.site = ZQ_SITES_SORTED}),
+              (Cells{nx / 3 + 1, nx / 2 + 1, nx / 2 + 1, nx, nx - 1, nx / 2 + 1, nx / 4 * 3 + 1}));
   }
 }
 
