@@ -1,7 +1,9 @@
 // Pack and Unpack, reached by name: every element type, form, integer width and entry point.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
+#include <bit>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -104,6 +106,48 @@ TEST_P(Pack, CopiesWhatEachFormSelects) {
       check(
           size, form, most, 2, [&](auto a, auto y) { pack_entry(most, a, operand, y, 0); },
           [&](auto a, auto y) { unpack_entry(most, a, y, operand, 0); });
+    }
+  }
+}
+
+// Memory that ends where a page begins that nobody may touch.
+class Fenced {
+  static constexpr size_t page = 4096;
+  void* memory_ = mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+
+ public:
+  unsigned char* const end = static_cast<unsigned char*>(memory_) + page;
+  Fenced() { EXPECT_EQ(mprotect(end, page, PROT_NONE), 0); }
+  ~Fenced() { munmap(memory_, 2 * page); }
+};
+
+// Each vector ends behind the last element that the mask selects.
+TEST_P(Pack, TouchesOnlyWhatAMaskSelects) {
+  auto [precision, size, low, fast] = GetParam();
+  const std::string name = std::string("qor_pux_kernel_") + precision;
+  auto pack = exported<PackKernel>(name + "PackM_EXHAynn");
+  auto unpack = exported<UnpackKernel>(name + "UnpackM_EXHAynn");
+  const Fenced sparse_memory, dense_memory;
+  for (unsigned selection = 1; selection < 256; ++selection) {
+    i32 mask32[8];
+    i64 mask64[8];
+    for (int i = 0; i < 8; ++i) mask64[i] = mask32[i] = selection >> i & 1;
+    const int count = std::popcount(selection), length = std::bit_width(selection);
+    unsigned char *const sparse = sparse_memory.end - length * size, *const dense = dense_memory.end - count * size;
+    for (const i32 width : {0, 1}) {
+      const i64 mask = width ? i64(mask32) : i64(mask64);
+      Elements given(size, length, 1), packed(size, count, 1), unpacked(size, length, 100);
+      std::vector<unsigned char> before = unpacked.bytes;
+      for (int i = 0, k = 0; i < length; ++i) {
+        if (mask32[i]) std::memcpy(packed[k++], given[i], size);
+        if (mask32[i]) std::memcpy(unpacked[i], given[i], size);
+      }
+      std::memcpy(sparse, given[0], length * size);
+      pack(8, sparse, mask, dense, width);
+      EXPECT_EQ(std::memcmp(dense, packed[0], count * size), 0) << selection;
+      std::memcpy(sparse, before.data(), length * size);
+      unpack(8, dense, sparse, mask, width);
+      EXPECT_EQ(std::memcmp(sparse, unpacked[0], length * size), 0) << selection;
     }
   }
 }
