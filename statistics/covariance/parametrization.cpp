@@ -1,4 +1,5 @@
 // Makes a matrix that is meant to hold correlations positive definite, by the spectral method of Rebonato and Jäckel.
+#include "statistics/definite_matrix.h"
 #include "statistics/symmetric_matrix.h"
 #include "statistics/task/checks.h"
 #include "statistics/workspace.h"
@@ -36,11 +37,10 @@ template <class T> bool find_eigenvectors(i64 p, T* matrix, T* eigenvalues, T* w
 
 // Raises eigenvalues to a least one, and returns how many that were.
 template <class T> i64 raise_eigenvalues(i64 p, T* eigenvalues) {
-  constexpr T least = sizeof(T) == 4 ? T(1e-6f) : T(1e-14);  // clear of the rounding errors of eigenvalues near 1
   i64 raised = 0;
   for (i64 i = 0; i < p; ++i) {
-    if (eigenvalues[i] < least) {
-      eigenvalues[i] = least;
+    if (eigenvalues[i] < least_eigenvalue<T>) {
+      eigenvalues[i] = least_eigenvalue<T>;
       ++raised;
     }
   }

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 
+#include "statistics/definite_matrix.h"
 #include "statistics/ranges.h"
 #include "statistics/symmetric_matrix.h"
 #include "statistics/task/task.h"
@@ -14,9 +15,8 @@ namespace {
 // A variance up to this counts as none: a thousand steps of the subnormal numbers.
 template <class T> constexpr T tiny = 1000 * std::numeric_limits<T>::denorm_min();
 
-// A matrix is nearly singular if an eigenvalue is at most this, a few roundings of 1, in units that bring its variances
-// near 1. It then gets a ridge: in these units, all variances grow by a share of the next eigenvalue.
-template <class T> constexpr T least_eigenvalue = sizeof(T) == 4 ? T(1e-6f) : T(1e-15);
+// A matrix is nearly singular if an eigenvalue is at most the least one, in units that bring its variances near 1. It
+// then gets a ridge: in these units, all variances grow by this share of the next eigenvalue.
 template <class T> constexpr T ridge_share = T(0.01);
 
 template <class T> i32 test_rank(i64 p, T* matrix) {

@@ -367,6 +367,18 @@ TYPED_TEST(Robust, OutliersByDefaultParameters) {
   EXPECT_EQ(bacon(task, SS_BACON_INIT_MEDIAN, T(-0.1), T(-1)), expected);
 }
 
+// With Kelvin beside Celsius, only rounding errors keep the covariance from being singular.
+TYPED_TEST(Robust, OutliersAreTheSameInAnyOrderOfColumns) {
+  using T = TypeParam;
+  for (i64 n = 200; n < 220; ++n) {
+    Data<T> task(3, n, rows, 10);
+    for (i64 j = 0; j < n; ++j) task.x[j] = task.x[n + j] + T(273.15);
+    const std::vector<T> expected = bacon(task);
+    std::rotate(task.x.begin(), task.x.begin() + n, task.x.end());
+    EXPECT_EQ(bacon(task), expected) << n;
+  }
+}
+
 TYPED_TEST(Robust, OutliersAreTheSameAtAnyScale) {
   using T = TypeParam;
   for (i64 p : {1, 2, 3, 4}) {

@@ -1,0 +1,6 @@
+// Telling whether a symmetric matrix is positive definite.
+#pragma once
+
+// Where variances are near 1, a smaller eigenvalue may be but a rounding error. The covariance of 1,000 temperatures in
+// Kelvin and in Celsius has an eigenvalue of 0, which comes out as up to 6e-15.
+template <class T> constexpr T least_eigenvalue = sizeof(T) == 4 ? T(1e-6f) : T(1e-14);
