@@ -75,8 +75,11 @@ template <class T> void InvCov3(T* m) {
   const T squares = std::fma(b * b, f, e * e * a), rest = std::fma(-(c * c), d, -squares);
   const T determinant = std::fma(c, 2 * (e * b), std::fma(d * a, f, rest)), r = 1 / determinant;
 
-  // With variances near 1, a determinant below this has lost half of its digits or more. A factor loses fewer.
-  const T least_determinant = std::sqrt(std::numeric_limits<T>::epsilon());
+  // The smaller the determinant beside the product of the variances, the more digits the cofactors lose. A factor loses
+  // fewer. Floats need it early: where three columns correlate by 0.995, squared distances are off by 0.1 % with the
+  // cofactors, and by 0.0005 % with the factor.
+  const T half_of_digits = std::sqrt(std::numeric_limits<T>::epsilon());
+  const T least_determinant = sizeof(T) == 4 ? std::sqrt(half_of_digits) * (a * d * f) : half_of_digits;
   if (std::abs(determinant) < least_determinant && invert_by_factor(3, m) == SS_OK) return;
 
   m[0] = std::fma(d, f, -(e * e)) * r;

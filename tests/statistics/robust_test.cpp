@@ -114,21 +114,22 @@ TYPED_TEST(Robust, InverseTimesCovarianceIsOne) {
   }
 }
 
-// Columns that differ by d from a shared one have the covariance J + d^2 I, where J is all ones. Its inverse is
-// (I - J / (p + d^2)) / d^2.
+// Columns that differ by a share d from a shared one of variance 3 have the covariance 3 (J + d^2 I), where J is all
+// ones. Its inverse is (I - J / (p + d^2)) / (3 d^2).
 TYPED_TEST(Robust, InvertsCovariancesOfColumnsThatHardlyDiffer) {
   using T = TypeParam;
   for (i64 p : {2, 3, 4}) {
     for (int digits = 4; digits < std::numeric_limits<T>::digits - 6; ++digits) {
       const T square = std::ldexp(T(1), -digits);
-      std::vector<T> matrix(p * p, T(1));
-      for (i64 i = 0; i < p; ++i) matrix[i * (p + 1)] += square;
+      std::vector<T> matrix(p * p, T(3));
+      for (i64 i = 0; i < p; ++i) matrix[i * (p + 1)] += 3 * square;
       ASSERT_EQ(this->test_rank(p, matrix.data()), SS_OK);
       ASSERT_EQ(this->invert(p, matrix.data()), SS_OK);
       for (i64 i = 0; i < p; ++i) {
         for (i64 k = i; k < p; ++k) {
           const double expected = (i == k) - 1 / (p + double(square));
-          EXPECT_NEAR(matrix[i * p + k] * square, expected, 0.05) << p << " columns, 2^-" << digits;
+          const double error = std::max<double>(1e-4, 8 * std::numeric_limits<T>::epsilon() / square);
+          EXPECT_NEAR(matrix[i * p + k] * 3 * square, expected, error) << p << " columns, 2^-" << digits;
         }
       }
     }
