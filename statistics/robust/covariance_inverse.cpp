@@ -48,15 +48,15 @@ template <class T> i32 test_rank(i64 p, T* matrix) {
 
   // Rounding may still keep it from having a factor. Then each variance grows by a share of itself.
   scale();
-  by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("L", &p, scaled, &p, &info);
-  for (i64 i = 0; i < p && info != 0; ++i) matrix[i * (p + 1)] *= 1 + ridge_share<T>;
+  if (!factorize(p, scaled)) {
+    for (i64 i = 0; i < p; ++i) matrix[i * (p + 1)] *= 1 + ridge_share<T>;
+  }
   return SS_OK;
 }
 
 template <class T> i32 invert_by_factor(i64 p, T* matrix) {
+  if (!factorize(p, matrix)) return SS_ERR_INVCOV_POTRF;
   i64 info = 0;
-  by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("L", &p, matrix, &p, &info);
-  if (info != 0) return SS_ERR_INVCOV_POTRF;
   by_precision<T>(qor_lapack_spotri, qor_lapack_dpotri)("L", &p, matrix, &p, &info);
   return info != 0 ? SS_ERR_INVCOV_POTRI : SS_OK;
 }
