@@ -1,4 +1,17 @@
-// Makes a matrix that is meant to hold correlations positive definite, by the spectral method of Rebonato and Jäckel.
+// Makes a matrix that is meant to hold correlations positive definite, by the spectral method of Rebonato and Jäckel:
+//
+//   1. find its eigenvectors V and eigenvalues L
+//   2. raise those eigenvalues that are below a least one
+//   3. make the matrix V L V' again, scaled so that its diagonal is 1
+//
+// Rounding gives each eigenvalue an error of up to p epsilon times the largest. Of 100 share prices and their mean, the
+// one that should be 0 may be above the least one, and nothing would be raised. So where an error could hide that a
+// matrix is indefinite, it must also have a Cholesky factor, or steps 2 and 3 are done again with a larger least
+// eigenvalue.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
 #include "statistics/definite_matrix.h"
 #include "statistics/symmetric_matrix.h"
 #include "statistics/task/checks.h"
@@ -36,33 +49,42 @@ template <class T> bool find_eigenvectors(i64 p, T* matrix, T* eigenvalues, T* w
 }
 
 // Raises eigenvalues to a least one, and returns how many that were.
-template <class T> i64 raise_eigenvalues(i64 p, T* eigenvalues) {
+template <class T> i64 raise_eigenvalues(i64 p, T* eigenvalues, T least) {
   i64 raised = 0;
   for (i64 i = 0; i < p; ++i) {
-    if (eigenvalues[i] < least_eigenvalue<T>) {
-      eigenvalues[i] = least_eigenvalue<T>;
+    if (eigenvalues[i] < least) {
+      eigenvalues[i] = least;
       ++raised;
     }
   }
   return raised;
 }
 
-// Makes the matrix again from its eigenvectors V and eigenvalues L, scaled so that its diagonal is 1. Overwrites them.
-template <class T> void rebuild(i64 p, T* vectors, T* eigenvalues, T* scales, T* matrix) {
+// Makes the matrix again from its eigenvectors V and eigenvalues L, scaled so that its diagonal is 1.
+template <class T> void rebuild(i64 p, const T* vectors, const T* eigenvalues, T* work, T* scaled, T* matrix) {
+  T *const roots = work, *const scales = work + p;
   // d = the diagonal of V L V'
   std::fill_n(scales, p, T(0));
   for (i64 k = 0; k < p; ++k) {
     for (i64 i = 0; i < p; ++i) scales[i] += eigenvalues[k] * (vectors[k * p + i] * vectors[k * p + i]);
   }
   // B = d^(-1/2) V L^(1/2), and the matrix is B B'
-  pux::Sqrt<pux::LA>(int(p), eigenvalues, eigenvalues);
+  pux::Sqrt<pux::LA>(int(p), eigenvalues, roots);
   pux::Sqrt<pux::LA>(int(p), scales, scales);
   pux::Inv<pux::LA>(int(p), scales, scales);
   for (i64 k = 0; k < p; ++k) {
-    for (i64 i = 0; i < p; ++i) vectors[k * p + i] *= eigenvalues[k] * scales[i];
+    for (i64 i = 0; i < p; ++i) scaled[k * p + i] = vectors[k * p + i] * (roots[k] * scales[i]);
   }
   const T one = 1, zero = 0;
-  by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)("U", "N", &p, &p, &one, vectors, &p, &zero, matrix, &p);
+  by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)("U", "N", &p, &p, &one, scaled, &p, &zero, matrix, &p);
+}
+
+// Whether a matrix with a diagonal of 1 has a Cholesky factor, also if rounding takes half the least eigenvalue from
+// it. Reads what lies below the diagonal, and keeps only that.
+template <class T> bool has_factor(i64 p, T* matrix) {
+  const T diagonal = 1 - least_eigenvalue<T> / 2;
+  for_lower_triangle(p, [=](i64 i, i64 j) { matrix[j * p + i] = i == j ? diagonal : matrix[i * p + j]; });
+  return factorize(p, matrix);
 }
 
 template <class T> i32 _vSSMtxParametrzSD(const SSTask* task, u64 method) {
@@ -73,9 +95,9 @@ template <class T> i32 _vSSMtxParametrzSD(const SSTask* task, u64 method) {
   const SymmetricMatrix<T> in(task->correlation, p, from);
   SymmetricMatrix<T> out(task->parametrized_correlation, p, to);
 
-  T *vectors, *eigenvalues, *work, *matrix;
+  T *vectors, *eigenvalues, *work, *scaled, *matrix;
   const Workspace workspace(Array(vectors, p * p), Array(eigenvalues, p), Array(work, work_per_variable * p),
-                            Array(matrix, p * p));
+                            Array(scaled, p * p), Array(matrix, p * p));
   if (!workspace) return SS_ERR_NO_MEMORY;
   // The diagonal stands for 1, also where it holds variances. Only an upper packed matrix of zeros stays zero.
   auto is_zero = [](T element) { return element == 0; };
@@ -83,14 +105,21 @@ template <class T> i32 _vSSMtxParametrzSD(const SSTask* task, u64 method) {
   for_lower_triangle(p, [&](i64 i, i64 j) { vectors[i * p + j] = i == j ? T(!all_zero) : in(i, j); });
   if (!find_eigenvectors(p, vectors, eigenvalues, work)) return SS_ERR_EIGEN_PARAMETRIZATION;
 
-  const i64 raised = raise_eigenvalues(p, eigenvalues);
-  if (raised == p) return SS_ERR_CORRELATION_REPAIR;
-  if (raised > 0) {
-    rebuild(p, vectors, eigenvalues, work, matrix);
-  } else {
-    if (in.data() == out.data() && from == to) return SS_WARN_CORRELATION_UNCHANGED;
-    for_lower_triangle(p, [&](i64 i, i64 j) { matrix[i * p + j] = in(i, j); });
+  const T rounding = std::numeric_limits<T>::epsilon() * eigenvalues[p - 1];
+  const T largest_error = T(p) * rounding;
+  i64 raised = 0;
+  for (T least = least_eigenvalue<T>;; least = std::max(2 * least, rounding)) {
+    raised = raise_eigenvalues(p, eigenvalues, least);
+    if (raised == p) return SS_ERR_CORRELATION_REPAIR;
+    if (raised > 0) {
+      rebuild(p, vectors, eigenvalues, work, scaled, matrix);
+    } else {
+      for_lower_triangle(p, [&](i64 i, i64 j) { matrix[i * p + j] = in(i, j); });
+    }
+    const bool is_in_doubt = eigenvalues[0] < largest_error;
+    if (!is_in_doubt || has_factor(p, matrix)) break;
   }
+  if (raised == 0 && in.data() == out.data() && from == to) return SS_WARN_CORRELATION_UNCHANGED;
   for_lower_triangle(p, [&](i64 i, i64 j) { out.set(i, j, i == j ? T(1) : matrix[i * p + j]); });
   return raised > 0 ? SS_OK : SS_WARN_CORRELATION_UNCHANGED;
 }

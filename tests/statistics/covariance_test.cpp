@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "statistics/fixture.h"
+#include "support/qor_blas.h"
 
 namespace {
 
@@ -83,6 +84,33 @@ TYPED_TEST(Covariance, ParametrizationRepairsCorrelations) {
         }
       }
     }
+  }
+}
+
+// Variables that share a part, and their mean: one eigenvalue is 0, and the largest is near p. Variable i correlates
+// with the shared part by load(i).
+TYPED_TEST(Covariance, ParametrizationRepairsCorrelationsWithTheMean) {
+  using T = TypeParam;
+  for (i64 p = 5; p < 120; p += 3) {
+    const i64 full = SS_MATRIX_FULL, last = p - 1;
+    auto load = [=](i64 i) { return 0.99 + 0.009 * double(i) / double(p); };
+    double loads = 0, variance = 0;
+    for (i64 i = 0; i < last; ++i) loads += load(i);
+    auto with_sum = [&](i64 i) { return load(i) * loads + 1 - load(i) * load(i); };
+    for (i64 i = 0; i < last; ++i) variance += with_sum(i);
+    std::vector<T> matrix = stored<T>(full, p, [&](i64 i, i64 j) {
+      if (i == j) return 1.0;
+      return std::max(i, j) < last ? load(i) * load(j) : with_sum(std::min(i, j)) / std::sqrt(variance);
+    });
+    SSTask task{};
+    task.integer_width = 1;
+    task.dimension = &p;
+    task.correlation = task.parametrized_correlation = matrix.data();
+    task.correlation_storage = task.parametrized_correlation_storage = &full;
+    EXPECT_EQ(this->parametrize(&task, 0, SS_METHOD_CORRELATION_SPECTRAL, nullptr), SS_OK) << p;
+    i64 info = 0;
+    by_precision<T>(qor_lapack_spotrf, qor_lapack_dpotrf)("U", &p, matrix.data(), &p, &info);
+    EXPECT_EQ(info, 0) << p << " variables have no Cholesky factor";
   }
 }
 
