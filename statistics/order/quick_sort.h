@@ -1,12 +1,50 @@
 // Hoare's quicksort and selection, for what the radix sorts can't do: values with a stride or with companions, no
 // room for a buffer, or only one value wanted.
 #pragma once
+#include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "statistics/order/series.h"
 #include "statistics/task/task.h"
 
 // The arrays below are pointers or series.
+
+inline constexpr int block_size = 64;
+
+// Begins the exchanges of a partition, while whole blocks lie between i and j. Returns how far they have come. Which
+// items are to move can't be foreseen, so their places are noted first, without a branch. Sorted and constant arrays
+// gain nothing by that.
+template <class Array, class Item>
+[[gnu::noinline]] std::pair<i64, i64> exchange_blocks(Array a, const Item pivot, i64 i, i64 j) {
+  std::uint8_t left[block_size], right[block_size];  // distances from i and j
+  int left_at = 0, left_end = 0, right_at = 0, right_end = 0;
+  while (j - i > 2 * block_size) {
+    if (left_at == left_end) {
+      left_at = left_end = 0;
+      for (int k = 1; k <= block_size; ++k) {
+        left[left_end] = std::uint8_t(k);
+        left_end += !(a[i + k] < pivot);
+      }
+    }
+    if (right_at == right_end) {
+      right_at = right_end = 0;
+      for (int k = 1; k <= block_size; ++k) {
+        right[right_end] = std::uint8_t(k);
+        right_end += !(a[j - k] > pivot);
+      }
+    }
+    if (left_end % block_size == 0 && right_end % block_size == 0) break;
+    for (int count = std::min(left_end - left_at, right_end - right_at); count > 0; --count) {
+      std::swap(a[i + left[left_at++]], a[j - right[right_at++]]);
+    }
+    if (left_at == left_end) i += block_size;
+    if (right_at == right_end) j -= block_size;
+  }
+  if (left_at > 0 && left_at < left_end) i += left[left_at - 1];
+  if (right_at > 0 && right_at < right_end) j -= right[right_at - 1];
+  return {i, j};
+}
 
 // Partitions a range of three items or more about the median of three: then none before the result's first is greater
 // than it, none from its second on is less, and those between them, if any, equal it.
@@ -18,6 +56,7 @@ template <class Array> std::pair<i64, i64> partition(Array a, i64 first, i64 las
   if (a[first] > a[first + 1]) swap(a[first], a[first + 1]);
   const auto pivot = a[first + 1];  // the items around it stop the scans, even where some are NaNs
   i64 i = first + 1, j = last;
+  if (j - i > 2 * block_size) std::tie(i, j) = exchange_blocks(a, pivot, i, j);
   for (;;) {
     do ++i;
     while (a[i] < pivot);
