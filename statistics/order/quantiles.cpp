@@ -28,15 +28,17 @@ bool selections_pay(i64 n, i64 count) {
 }
 
 template <class T>
-bool select_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* room, T* buffer, T* results) {
+Selected select_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* room, T* buffer, T* results) {
+  if (!selections_pay(n, count)) return Selected::nothing;
   const Selection<T> selection(x, n, room, buffer);
   for (i64 r = 0; r < count; ++r) {
     const Position<T> position(orders[r], n);
     T low, high;
-    if (!selection.find(position.low, low, high)) return false;
+    if (const Selected selected = selection.find(position.low, low, high); selected != Selected::values)
+      return selected;
     results[r] = interpolate(low, high, position.fraction);
   }
-  return true;
+  return Selected::values;
 }
 
 // Reads quantiles off sorted values. NaNs stand at their ends; returns whether there are none.
@@ -50,10 +52,16 @@ template <class T> bool read_quantiles(const T* values, i64 n, const T* orders, 
 
 // The same for observations as they come, with room for a copy and a buffer.
 template <class T>
+bool sort_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* values, T* buffer, T* results) {
+  return read_quantiles(sort_to(x, Series<T>(values, 1), values, buffer, n), n, orders, count, results);
+}
+
+// The same by whichever way is faster. If there is a NaN, the results are of no use.
+template <class T>
 bool find_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* values, T* buffer, T* results) {
-  if (selections_pay(n, count) && select_quantiles(x, n, orders, count, values, buffer, results)) return true;
-  sort_to(x, Series<T>(values, 1), values, buffer, n);
-  return read_quantiles(values, n, orders, count, results);
+  const Selected selected = select_quantiles(x, n, orders, count, values, buffer, results);
+  if (selected != Selected::nothing) return selected == Selected::values;
+  return sort_quantiles(x, n, orders, count, values, buffer, results);
 }
 
 template <class T> i32 check(const SSTask* task, u64 estimates, u64 method) {
@@ -104,7 +112,8 @@ template <class T> i32 ranked_medians(const SSTask& task, T* medians, const SSSe
   const i64 n = observation_count(task);
   return for_each_variable<T>(task, services, [=](i64 place, Series<const T> x, T* values, T* buffer) {
     const T half = T(0.5);
-    find_quantiles(x, n, &half, 1, values, buffer, medians + place);
+    if (select_quantiles(x, n, &half, 1, values, buffer, medians + place) == Selected::values) return;
+    sort_quantiles(x, n, &half, 1, values, buffer, medians + place);
   });
 }
 

@@ -5,7 +5,12 @@
 
 #include "statistics/order/variables.h"
 #include "statistics/primitives/random_places.h"
+#include "statistics/primitives/split.h"
+#include "statistics/registers.h"
 #include "support/by_precision.h"
+
+// How a selection ended: the values were found, or there is a NaN, or the sample misled.
+enum class Selected { values, nan, nothing };
 
 // One variable's values and a sorted sample of them, which tells about where any rank lies.
 template <class T> class Selection {
@@ -19,6 +24,19 @@ template <class T> class Selection {
     const double expected = double(rank) / double(n_) * double(sample_size_);
     const i64 i = i64(expected + sign * (2 * std::sqrt(double(sample_size_)) + 1));
     return i >= 0 && i < sample_size_ ? sample_[i] : sign * std::numeric_limits<T>::infinity();
+  }
+
+  // How many of the first values in near_ a comparison holds for.
+  template <class Is> i64 count_if(i64 count, const Is& is) const {
+    i64 result = 0;
+    for_elements<T>(count, [&](auto at) { result += std::popcount(bits(is(at.load(near_))) & ((1u << at.live) - 1)); });
+    return result;
+  }
+
+  // How many of them are x. Zeros count only if all have the same sign.
+  i64 count_equal(i64 count, T x) const {
+    auto has_bits_of = [](T y) { return [=](auto v) { return Mask<T>(v) == Mask<T>(all(y)); }; };
+    return x == 0 && count_if(count, has_bits_of(-x)) > 0 ? 0 : count_if(count, has_bits_of(x));
   }
 
  public:
@@ -35,23 +53,37 @@ template <class T> class Selection {
     if (sample_size_ > 0) sort_values(sample_, room, sample_size_);
   }
 
-  // The values of a rank and the next one, or of the last rank alone. False if the sample misled or there are NaNs.
-  bool find(i64 rank, T& value, T& next) const {
+  // Finds the values of a rank and the next one, or of the last rank alone.
+  Selected find(i64 rank, T& value, T& next) const {
     const T low = bound(rank, -1), high = bound(rank, 1);
-    i64 below = 0, count = 0;
-    for (i64 j = 0; j < n_; ++j) {
-      const T v = x_[j];
-      const bool is_below = v < low;
-      const bool is_above = v > high;
-      near_[count] = v;
-      count += !(is_below | is_above);
-      below += is_below;
+    i64 below = 0, count = 0, j = 0;  // the values between the bounds go to near_
+    const T* const dense = x_.dense();
+    constexpr int lanes = Lanes<T>::count;
+    for (; j + lanes <= n_; j += lanes) {
+      const Register<T> v = dense ? Lanes<T>::load(dense + j) : Lanes<T>::gather([&](int i) { return x_[j + i]; });
+      const unsigned is_below = bits(v < low), is_far = is_below | bits(v > high);
+      store_bits(near_ + count, with_last<T>(BitLanes<T>(v), is_far));
+      count += lanes - std::popcount(is_far);
+      below += std::popcount(is_below);
     }
-    const i64 numbers = std::count_if(near_, near_ + count, [](T v) { return !std::isnan(v); });
+    for (; j < n_; ++j) {
+      const T v = x_[j];
+      near_[count] = v;
+      count += !(v < low || v > high);
+      below += v < low;
+    }
+    if (count_if(count, [](auto v) { return v != v; }) > 0) return Selected::nan;
     const i64 k = rank - below, k_next = std::min(rank + 1, n_ - 1) - below;
-    if (numbers < count || k < 0 || k_next >= count) return false;
+    if (k < 0 || k_next >= count) return Selected::nothing;
+
+    // Of flags, each bound is 0 or 1, and equals half of the values. These need no order.
+    const i64 lows = count_equal(count, low), highs = count_equal(count, high);
+    if (k_next < lows || k >= count - highs) {
+      value = next = k_next < lows ? low : high;
+      return Selected::values;
+    }
     value = by_precision<T>(__kivsQSortSelect, __kivdQSortSelect)(count, near_, k);
     next = *std::min_element(near_ + k_next, near_ + count);
-    return true;
+    return Selected::values;
   }
 };

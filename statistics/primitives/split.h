@@ -35,6 +35,12 @@ constexpr auto orders_with_last = [] {
   return orders;
 }();
 
+// A register with the lanes of a set behind the others. Both keep their order.
+template <class T> BitLanes<T> with_last(BitLanes<T> v, unsigned set) {
+  const __m128i order = _mm_loadu_si64(orders_with_last<32 / sizeof(T)>[set].data());
+  return BitLanes<T>(_mm256_permutevar8x32_epi32(__m256i(v), _mm256_cvtepu8_epi32(order)));
+}
+
 // Brings some of n values behind the others, and returns how many others there are. `is_last` tells of a value's bits,
 // or of a register of them, which those are.
 //
@@ -65,8 +71,7 @@ template <class T, class IsLast> i64 split(T* values, i64 n, const IsLast& is_la
   auto write = [&](const Block& block) {
     for (BitLanes<T> v : block) {
       const unsigned set = bits(is_last(v));
-      const __m128i order = _mm_loadu_si64(orders_with_last<lanes>[set].data());
-      const auto ordered = BitLanes<T>(_mm256_permutevar8x32_epi32(__m256i(v), _mm256_cvtepu8_epi32(order)));
+      const BitLanes<T> ordered = with_last<T>(v, set);
       store_bits(others_end, ordered);
       store_bits(last - lanes, ordered);
       const int count = std::popcount(set);

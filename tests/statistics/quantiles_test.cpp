@@ -115,6 +115,22 @@ template <class T> T quantile_of(const std::vector<T>& x, T order, const std::ve
   return result;
 }
 
+// Flags and ratings: many values equal the one that is found, or its neighbour.
+TYPED_TEST(Quantiles, OfFewDifferentValues) {
+  using T = TypeParam;
+  const i64 n = 20'000;
+  std::mt19937 engine;
+  for (i64 kinds : {2, 3, 5}) {
+    std::vector<T> x(n);
+    for (i64 j = 0; j < n; ++j) x[j] = T(j * kinds / n - 1);
+    const std::vector<T> sorted = x;
+    std::shuffle(x.begin(), x.end(), engine);
+    for (T order : {T(0), T(0.2), T(0.25), T(0.4), T(0.5), T(0.75), T(1)}) {
+      EXPECT_EQ(quantile_of(x, order), quantile(sorted, order)) << kinds << " kinds, order " << order;
+    }
+  }
+}
+
 // Ten days' ozone, two of them without a measurement: neither the quantiles nor the median deviation are numbers, and
 // the weighted median is one only if those days have no weight. Another variable doesn't suffer, nor do sorted values.
 TYPED_TEST(Quantiles, OfAVariableWithANanAreNone) {
