@@ -1,42 +1,65 @@
 // The median absolute deviation (MAD) and the mean absolute deviation of each variable.
 #include <atomic>
 
+#include "statistics/order/series.h"
 #include "statistics/robust/deviation.h"
 #include "statistics/task/checks.h"
 #include "statistics/workspace.h"
 
 namespace {
 
-// The median of a variable, or NaN if it holds one.
-template <class T> i32 find_median(const Observations<T>& variable, T* median, const SSServices* services) {
+// The median of each variable, or NaN for one that holds such.
+template <class T> i32 find_medians_of_numbers(const Observations<T>& x, T* medians, const SSServices* services) {
   const i64 one = 1;
   const T half = T(0.5);
-  OwnTask<T> task(variable);
+  OwnTask<T> task(x);
   task.quantile_order_count = &one;
   task.quantile_orders = &half;
-  task.quantiles = median;
+  task.quantiles = medians;
   const auto entry = by_precision<T>(_kivsSSQuantiles, _kivdSSQuantiles);
   return entry(&task, SS_EST_QUANTILES, SS_METHOD_FAST, services);
 }
 
+// How many variables are taken at a time. A request of its own for each of many short ones would take ten times as long
+// as their sums.
+template <class T> i64 batch_size(const Observations<T>& x, i64 threads) {
+  constexpr i64 most_values = 4096;
+  return std::clamp<i64>(most_values / x.n, 1, (x.p - 1) / threads + 1);
+}
+
 // Both kinds take the same way. The variables' centres may be given.
-template <class T, class FindCentre>
-i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCentre& find_centre, const T* centres,
+template <class T, class FindCentres>
+i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCentres& find_centres, const T* given,
                     T* results, const SSServices* services) {
   const Threads threads(services, x.p);
-  T* rooms;
-  const Workspace workspace(Array(rooms, threads.count() * x.n));
+  const i64 size = batch_size(x, threads.count());
+  i64* selected;
+  T *rooms, *all_centres, *all_deviations;
+  const Workspace workspace(Array(selected, x.p), Array(rooms, threads.count() * size * x.n),
+                            Array(all_centres, threads.count() * size), Array(all_deviations, threads.count() * size));
   if (!workspace) return SS_ERR_NO_MEMORY;
+  i64 count = 0;
+  for (i64 i = 0; i < x.p; ++i) {
+    if (is_selected(task, i)) selected[count++] = i;
+  }
+
   std::atomic<i32> status = SS_OK;
-  threads.for_each(x.p, [&](i64 i, i64 thread) {
-    if (!is_selected(task, i)) return;
-    T* const room = rooms + thread * x.n;
-    const bool dense = x.rows || x.p == 1;
-    for (i64 j = 0; j < x.n && !dense; ++j) room[j] = x.x[j * x.p + i];
-    const Observations<T> variable = one_variable<T>(dense ? x.x + i * x.n : room, x.n, x.weights);
-    T centre = centres ? centres[i] : T(0);
-    const i32 failed = find_deviation(variable, find_centre, centres != nullptr, room, centre, results[i], services);
+  threads.for_each((count + size - 1) / size, [&](i64 batch, i64 thread) {
+    const i64* const variables = selected + batch * size;
+    const i64 p = std::min(size, count - batch * size);
+    T* const room = rooms + thread * size * x.n;
+    T *const centres = all_centres + thread * size, *const deviations = all_deviations + thread * size;
+    const bool are_rows = x.rows && variables[p - 1] - variables[0] == p - 1;
+    for (i64 i = 0; i < p; ++i) {
+      const Series<const T> values(x.x, x.rows, x.p, x.n, variables[i]);
+      for (i64 j = 0; j < x.n && !are_rows; ++j) room[i * x.n + j] = values[j];
+      if (given) centres[i] = given[variables[i]];
+    }
+    const Observations<T> some{are_rows ? x.x + variables[0] * x.n : room, p, x.n, true, x.weights};
+    const i32 failed =
+        find_deviations(some, find_centres, given != nullptr, room, centres, deviations, p > 1 ? nullptr : services);
     if (failed < 0) status = failed;
+    for (i64 i = 0; i < p && failed >= 0; ++i) results[variables[i]] = deviations[i];
   });
   return status;
 }
@@ -52,7 +75,8 @@ template <class T> i32 absolute_deviations(const SSTask* task, u64 estimates, u6
     if (!task->median_abs_deviation) return SS_ERR_MEDIAN_ABS_DEVIATION;
     if (!(method & SS_METHOD_FAST)) return SS_ERR_METHOD;
     const T* const centres = nullptr;
-    const i32 status = find_deviations<T>(*task, x, find_median<T>, centres, task->median_abs_deviation, services);
+    const i32 status =
+        find_deviations<T>(*task, x, find_medians_of_numbers<T>, centres, task->median_abs_deviation, services);
     if (status) return status;
   }
   if (estimates & SS_EST_MEAN_ABS_DEVIATION) {

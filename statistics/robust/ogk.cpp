@@ -34,8 +34,8 @@ template <class T> class Ogk {
     T* const values = values_ + thread * n_;
     for_elements<T>(n_, [=](auto at) { at.store(values, value(at)); });
     T median = 0, mad = 0;
-    const i32 status = find_deviation<T>(one_variable<T>(values, n_), find_medians<T>, false, deviations_ + thread * n_,
-                                         median, mad, services_);
+    const i32 status = find_deviations<T>(one_variable<T>(values, n_), find_medians<T>, false,
+                                          deviations_ + thread * n_, &median, &mad, services_);
     if (status) status_ = status;
     return tau_estimate(values, n_, median, mad);
   }

@@ -176,6 +176,7 @@ TYPED_TEST(Robust, AbsoluteDeviations) {
   using T = TypeParam;
   constexpr u64 both = SS_EST_MEDIAN_ABS_DEVIATION | SS_EST_MEAN_ABS_DEVIATION;
   core_shuffle_items(1);
+  core_set_threads(2);  // each takes up to three variables at a time
   for (i64 p : {1, 5}) {
     for (i64 n : {1, 10, 501}) {
       for (i64 storage : {rows, columns}) {
@@ -183,7 +184,7 @@ TYPED_TEST(Robust, AbsoluteDeviations) {
           Data<T> task(p, n, storage);
           if (n > 1) task.weigh();
           const std::vector<T> means = {T(2.5), 7, -1, 0, 12};
-          const std::vector<i64> selection = {1, 0, 1, 1, 1};
+          const std::vector<i64> selection = {1, !given, 1, 1, 1};
           std::vector<T> of_median(p, T(-1)), of_mean(p, T(-1));
           task.mean = means.data();
           task.variable_selection = selection.data();
