@@ -1,4 +1,5 @@
 // Quantiles and order statistics.
+#include <bit>
 #include <cmath>
 
 #include "statistics/order/medians.h"
@@ -21,47 +22,35 @@ template <class T> struct Position {
   }
 };
 
-// Are selections faster than a sort? Each reads all values, and gathers too many of a short array.
-bool selections_pay(i64 n, i64 count) {
-  constexpr i64 shortest = 10'000, values_for_each = 100'000, most_selections = 5;
-  return count <= std::clamp<i64>(n / values_for_each, n >= shortest, most_selections);
-}
+// Are selections faster than a sort? One is from 1500 values on, and one more each time that these double.
+bool selections_pay(i64 n, i64 count) { return count <= i64(std::bit_width(u64(n / 1500))); }
 
-template <class T>
-Selected select_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* room, T* buffer, T* results) {
+// If data hold 0 and -0, a quantile that is zero has the sign that it has among sorted values. Only in these cases it
+// has that of whichever zero the selection meets.
+bool may_be_any_zero(i64 n, i64 count) { return n >= 10'000 && count <= std::clamp<i64>(n / 100'000, 1, 5); }
+
+template <class T> Selected select_quantiles(const Variable<T>& v, i64 n, const T* orders, i64 count, T* results) {
   if (!selections_pay(n, count)) return Selected::nothing;
-  const Selection<T> selection(x, n, room, buffer);
+  Selection<T> selection(v.x, n, may_be_any_zero(n, count), v.sorted, v.buffer);
   for (i64 r = 0; r < count; ++r) {
     const Position<T> position(orders[r], n);
     T low, high;
-    if (const Selected selected = selection.find(position.low, low, high); selected != Selected::values)
+    if (const Selected selected = selection.find(position.low, low, high); selected != Selected::values) {
       return selected;
+    }
     results[r] = interpolate(low, high, position.fraction);
   }
   return Selected::values;
 }
 
-// Reads quantiles off sorted values. NaNs stand at their ends; returns whether there are none.
-template <class T> bool read_quantiles(const T* values, i64 n, const T* orders, i64 count, T* results) {
+// Sorts the values, and reads quantiles off them. NaNs stand at their ends; returns whether there are none.
+template <class T> bool sort_quantiles(const Variable<T>& v, i64 n, const T* orders, i64 count, T* results) {
+  v.sort(n);
   for (i64 r = 0; r < count; ++r) {
     const Position<T> position(orders[r], n);
-    results[r] = interpolate(values[position.low], values[position.high], position.fraction);
+    results[r] = interpolate(v.sorted[position.low], v.sorted[position.high], position.fraction);
   }
-  return !std::isnan(values[0]) && !std::isnan(values[n - 1]);
-}
-
-// The same for observations as they come, with room for a copy and a buffer.
-template <class T>
-bool sort_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* values, T* buffer, T* results) {
-  return read_quantiles(sort_to(x, Series<T>(values, 1), values, buffer, n), n, orders, count, results);
-}
-
-// The same by whichever way is faster. If there is a NaN, the results are of no use.
-template <class T>
-bool find_quantiles(Series<const T> x, i64 n, const T* orders, i64 count, T* values, T* buffer, T* results) {
-  const Selected selected = select_quantiles(x, n, orders, count, values, buffer, results);
-  if (selected != Selected::nothing) return selected == Selected::values;
-  return sort_quantiles(x, n, orders, count, values, buffer, results);
+  return !std::isnan(v.sorted[0]) && !std::isnan(v.sorted[n - 1]);
 }
 
 template <class T> i32 check(const SSTask* task, u64 estimates, u64 method) {
@@ -93,15 +82,12 @@ template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, 
   if (!order_statistics && count == 0) return SS_OK;
 
   const T* const orders = task->quantile_orders;
-  return for_each_variable<T>(*task, services, [=](i64 place, Series<const T> x, T* values, T* buffer) {
-    T* const results = static_cast<T*>(task->quantiles) + place * count;
-    bool are_numbers;
-    if (order_statistics) {
-      const Series<T> to = series<T>(*task, task->order_statistics, task->order_statistics_storage, place);
-      are_numbers = read_quantiles(sort_to(x, to, values, buffer, n), n, orders, count, results);
-    } else {
-      are_numbers = find_quantiles(x, n, orders, count, values, buffer, results);
-    }
+  T* const sorted = order_statistics ? task->order_statistics : SSArray();
+  return for_each_variable<T>(*task, sorted, task->order_statistics_storage, services, [=](const Variable<T>& v) {
+    T* const results = static_cast<T*>(task->quantiles) + v.place * count;
+    const Selected selected = sorted ? Selected::nothing : select_quantiles(v, n, orders, count, results);
+    const bool are_numbers =
+        selected == Selected::nothing ? sort_quantiles(v, n, orders, count, results) : selected == Selected::values;
     if (!are_numbers) std::fill_n(results, count, std::numeric_limits<T>::quiet_NaN());
   });
 }
@@ -110,10 +96,11 @@ template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, 
 
 template <class T> i32 ranked_medians(const SSTask& task, T* medians, const SSServices* services) {
   const i64 n = observation_count(task);
-  return for_each_variable<T>(task, services, [=](i64 place, Series<const T> x, T* values, T* buffer) {
+  T* const no_results = nullptr;
+  return for_each_variable<T>(task, no_results, nullptr, services, [=](const Variable<T>& v) {
     const T half = T(0.5);
-    if (select_quantiles(x, n, &half, 1, values, buffer, medians + place) == Selected::values) return;
-    sort_quantiles(x, n, &half, 1, values, buffer, medians + place);
+    if (select_quantiles(v, n, &half, 1, medians + v.place) == Selected::values) return;
+    sort_quantiles(v, n, &half, 1, medians + v.place);
   });
 }
 

@@ -14,9 +14,17 @@ enum class Selected { values, nan, nothing };
 
 // One variable's values and a sorted sample of them, which tells about where any rank lies.
 template <class T> class Selection {
-  const Series<const T> x_;
-  const i64 n_, sample_step_, sample_size_;
+  const T* const x_;
+  const i64 n_;
+  const bool may_be_any_zero_;
+  const i64 sample_step_, sample_size_;
   T *const sample_, *const near_;
+
+  // Ranks that are known to have the same value.
+  struct Run {
+    T value;
+    i64 first, end;
+  } run_ = {};
 
   // A value that most likely is less, or greater, than that of a rank. Its place in a sample of m has a standard
   // deviation of at most sqrt(m) / 2, and the bound lies four of those off.
@@ -26,25 +34,54 @@ template <class T> class Selection {
     return i >= 0 && i < sample_size_ ? sample_[i] : sign * std::numeric_limits<T>::infinity();
   }
 
+  // Copies the values that aren't beyond two bounds to near_, in their order, and NaNs too. Returns how many are below,
+  // and how many are near.
+  std::pair<i64, i64> gather(T low, T high) const {
+    constexpr int lanes = Lanes<T>::count;
+    i64 below = 0, count = 0, j = 0;
+    for (; j + lanes <= n_; j += lanes) {
+      const Register<T> v = Lanes<T>::load(x_ + j);
+      const unsigned are_below = bits(v < low), are_beyond = are_below | bits(v > high);
+      store_bits(near_ + count, with_last<T>(BitLanes<T>(v), are_beyond));
+      count += lanes - std::popcount(are_beyond);
+      below += std::popcount(are_below);
+    }
+    for (; j < n_; ++j) {
+      const T v = x_[j];
+      near_[count] = v;
+      count += !(v < low || v > high);
+      below += v < low;
+    }
+    return {below, count};
+  }
+
   // How many of the first values in near_ a comparison holds for.
   template <class Is> i64 count_if(i64 count, const Is& is) const {
     i64 result = 0;
     for_elements<T>(count, [&](auto at) { result += std::popcount(bits(is(at.load(near_))) & ((1u << at.live) - 1)); });
     return result;
   }
+  i64 count_bits(i64 count, T x) const {
+    return count_if(count, [=](auto v) { return Mask<T>(v) == Mask<T>(all(x)); });
+  }
 
-  // How many of them are x. Zeros count only if all have the same sign.
-  i64 count_equal(i64 count, T x) const {
-    auto has_bits_of = [](T y) { return [=](auto v) { return Mask<T>(v) == Mask<T>(all(y)); }; };
-    return x == 0 && count_if(count, has_bits_of(-x)) > 0 ? 0 : count_if(count, has_bits_of(x));
+  // How many of them equal x; but none if that is a zero, and there are zeros of the other sign.
+  i64 count_equal(i64 count, T x) const { return x == 0 && count_bits(count, -x) > 0 ? 0 : count_bits(count, x); }
+
+  // The zero at place k of them in order, where the negative ones come first.
+  T zero_at(i64 k, i64 count) const {
+    const i64 negative = count_if(count, [](auto v) { return v < 0; }) + count_bits(count, -T(0));
+    return k < negative ? -T(0) : T(0);
   }
 
  public:
-  // Has room for n values, and a buffer to sort them.
-  Selection(Series<const T> x, i64 n, T* room, T* buffer)
+  // Has room for n values, and a buffer to sort them. If there are zeros of both signs, the sorted order tells which
+  // one is found, or with may_be_any_zero, the order in which they come.
+  Selection(const T* x, i64 n, bool may_be_any_zero, T* room, T* buffer)
       : x_(x),
         n_(n),
-        sample_step_(std::max<i64>(64, n / longest_whole_sort + 1)),
+        may_be_any_zero_(may_be_any_zero),
+        sample_step_(std::max<i64>(may_be_any_zero ? 64 : 16, n / longest_whole_sort + 1)),
         sample_size_(n / sample_step_),
         sample_(buffer),
         near_(room) {
@@ -54,35 +91,30 @@ template <class T> class Selection {
   }
 
   // Finds the values of a rank and the next one, or of the last rank alone.
-  Selected find(i64 rank, T& value, T& next) const {
+  Selected find(i64 rank, T& value, T& next) {
+    const i64 next_rank = std::min(rank + 1, n_ - 1);
+    if (rank >= run_.first && next_rank < run_.end) {
+      value = next = run_.value;
+      return Selected::values;
+    }
     const T low = bound(rank, -1), high = bound(rank, 1);
-    i64 below = 0, count = 0, j = 0;  // the values between the bounds go to near_
-    const T* const dense = x_.dense();
-    constexpr int lanes = Lanes<T>::count;
-    for (; j + lanes <= n_; j += lanes) {
-      const Register<T> v = dense ? Lanes<T>::load(dense + j) : Lanes<T>::gather([&](int i) { return x_[j + i]; });
-      const unsigned is_below = bits(v < low), is_far = is_below | bits(v > high);
-      store_bits(near_ + count, with_last<T>(BitLanes<T>(v), is_far));
-      count += lanes - std::popcount(is_far);
-      below += std::popcount(is_below);
-    }
-    for (; j < n_; ++j) {
-      const T v = x_[j];
-      near_[count] = v;
-      count += !(v < low || v > high);
-      below += v < low;
-    }
+    const auto [below, count] = gather(low, high);
     if (count_if(count, [](auto v) { return v != v; }) > 0) return Selected::nan;
-    const i64 k = rank - below, k_next = std::min(rank + 1, n_ - 1) - below;
+    const i64 k = rank - below, k_next = next_rank - below;
     if (k < 0 || k_next >= count) return Selected::nothing;
 
     // Of flags, each bound is 0 or 1, and equals half of the values. These need no order.
-    const i64 lows = count_equal(count, low), highs = count_equal(count, high);
-    if (k_next < lows || k >= count - highs) {
-      value = next = k_next < lows ? low : high;
+    const Run lows{low, 0, count_equal(count, low)}, highs{high, count - count_equal(count, high), count};
+    const bool is_low = k < lows.end, is_high = k >= highs.first;
+    if ((is_low || is_high) && (k_next < lows.end || k_next >= highs.first)) {
+      const Run& run = is_low ? lows : highs;
+      run_ = {run.value, below + run.first, below + run.end};
+      value = run.value;
+      next = k_next < lows.end ? low : high;
       return Selected::values;
     }
     value = by_precision<T>(__kivsQSortSelect, __kivdQSortSelect)(count, near_, k);
+    if (value == 0 && !may_be_any_zero_) value = zero_at(k, count);
     next = *std::min_element(near_ + k_next, near_ + count);
     return Selected::values;
   }

@@ -20,9 +20,8 @@ template <class T> i32 sort(const SSTask* task, u64 method, const SSServices* se
   if (const i32 status = check_observations(task, {count, dimension, values, storage_pointer})) return status;
   if (const i32 status = check(*task, method)) return status;
   const i64 n = observation_count(*task);
-  return for_each_variable<T>(*task, services, [=](i64 place, Series<const T> x, T* values, T* buffer) {
-    sort_to(x, series<T>(*task, task->sorted_observations, task->sorted_storage, place), values, buffer, n);
-  });
+  return for_each_variable<T>(*task, task->sorted_observations, task->sorted_storage, services,
+                              [=](const Variable<T>& variable) { variable.sort(n); });
 }
 
 }  // namespace

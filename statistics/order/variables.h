@@ -23,37 +23,70 @@ template <class T> Series<T> series(const SSTask& task, T* array, SSIntegers sto
   return {array, (integer(task, storage) & SS_STORAGE_ROWS) != 0, variable_count(task), observation_count(task), i};
 }
 
-// Calls body(place, x, values, buffer) for each selected variable: its place among them, its n observations, room for a
-// copy of them, and a buffer to sort.
-template <class T, class Body> i32 for_each_variable(const SSTask& task, const SSServices* services, const Body& body) {
+// Copies n values from each of some series to another one. In columns, neighbours share their cache lines, so a few
+// values of each take their turn.
+template <class From, class To> void copy_series(i64 count, i64 n, const From& from, const To& to) {
+  constexpr i64 few = 16;
+  for (i64 first = 0; first < n; first += few) {
+    const i64 end = std::min(first + few, n);
+    for (i64 i = 0; i < count; ++i) {
+      const auto source = from(i);
+      const auto target = to(i);
+      for (i64 j = first; j < end; ++j) target[j] = source[j];
+    }
+  }
+}
+
+// One of the selected variables.
+template <class T> struct Variable {
+  i64 place;  // among them
+  const T* x;
+  T *sorted, *buffer;  // room for its values in order, and for sorting them
+
+  void sort(i64 n) const {
+    if (sorted != x) std::copy_n(x, n, sorted);
+    sort_values(sorted, buffer, n);
+  }
+};
+
+// Calls body(variable) for each selected variable. What it leaves in `sorted` goes to `results`, unless that is null.
+template <class T, class Body>
+i32 for_each_variable(const SSTask& task, T* results, SSIntegers results_storage, const SSServices* services,
+                      const Body& body) {
   const i64 p = variable_count(task), n = observation_count(task);
-  const i64 room = n + std::min(n, longest_whole_sort);
+  auto observations = [&](i64 i) { return series<const T>(task, task.observations, task.observation_storage, i); };
+  auto result = [&](i64 place) { return series<T>(task, results, results_storage, place); };
+  const bool to_columns = results && !result(0).dense(), copies = to_columns || !observations(0).dense();
+
+  // Columns are copied as many at a time as share a cache line, if there are enough for all threads, and if they don't
+  // take much memory.
+  constexpr i64 line = 64 / sizeof(T), most_values = i64(1) << 22;
+  const i64 share = (p - 1) / Threads(services, p).count() + 1;
+  const i64 size = copies ? std::clamp<i64>(most_values / n, 1, std::min(line, share)) : 1;
+  const i64 buffer_length = std::min(n, longest_whole_sort);
+  const i64 room = n + buffer_length + (copies ? size * n : 0);
   const Threads threads = threads_with_room(services, p, room * sizeof(T));
   i64* variables;
   T* rooms;
   const Workspace workspace(Array(variables, p), Array(rooms, room * threads.count()));
   if (!workspace) return SS_ERR_NO_MEMORY;
-
   i64 count = 0;
   for (i64 i = 0; i < p; ++i) {
     if (is_selected(task, i)) variables[count++] = i;
   }
-  threads.for_each(count, [&](i64 place, i64 thread) {
-    T* const values = rooms + room * thread;
-    body(place, series<const T>(task, task.observations, task.observation_storage, variables[place]), values,
-         values + n);
+
+  threads.for_each((count + size - 1) / size, [&](i64 group, i64 thread) {
+    const i64 first = group * size, some = std::min(size, count - first);
+    T *const values = rooms + room * thread, *const buffer = values + n, *const copy = buffer + buffer_length;
+    auto from = [&](i64 i) { return observations(variables[first + i]); };
+    auto copied = [&](i64 i) { return copy + i * n; };
+    auto to = [&](i64 i) { return result(first + i); };
+    if (copies) copy_series(some, n, from, copied);
+    for (i64 i = 0; i < some; ++i) {
+      T* const sorted = !results ? values : to_columns ? copied(i) : to(i).dense();
+      body(Variable<T>{first + i, copies ? copied(i) : from(i).dense(), sorted, buffer});
+    }
+    if (to_columns) copy_series(some, n, copied, to);
   });
   return SS_OK;
-}
-
-// Sorts a copy of a variable's observations, in the place that it has among the results or else in `values`, and
-// returns it.
-template <class T> const T* sort_to(Series<const T> x, Series<T> results, T* values, T* buffer, i64 n) {
-  T* const sorted = results.dense() ? results.dense() : values;
-  for (i64 j = 0; j < n; ++j) sorted[j] = x[j];
-  sort_values(sorted, buffer, n);
-  if (!results.dense()) {
-    for (i64 j = 0; j < n; ++j) results[j] = values[j];
-  }
-  return sorted;
 }

@@ -1,7 +1,7 @@
 // The median absolute deviation (MAD) and the mean absolute deviation of each variable.
 #include <atomic>
 
-#include "statistics/order/series.h"
+#include "statistics/order/variables.h"
 #include "statistics/robust/deviation.h"
 #include "statistics/task/checks.h"
 #include "statistics/workspace.h"
@@ -23,7 +23,7 @@ template <class T> i32 find_medians_of_numbers(const Observations<T>& x, T* medi
 // How many variables are taken at a time. A request of its own for each of many short ones would take ten times as long
 // as their sums.
 template <class T> i64 batch_size(const Observations<T>& x, i64 threads) {
-  constexpr i64 most_values = 4096;
+  constexpr i64 most_values = 8192;
   return std::clamp<i64>(most_values / x.n, 1, (x.p - 1) / threads + 1);
 }
 
@@ -50,11 +50,10 @@ i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCent
     T* const room = rooms + thread * size * x.n;
     T *const centres = all_centres + thread * size, *const deviations = all_deviations + thread * size;
     const bool are_rows = x.rows && variables[p - 1] - variables[0] == p - 1;
-    for (i64 i = 0; i < p; ++i) {
-      const Series<const T> values(x.x, x.rows, x.p, x.n, variables[i]);
-      for (i64 j = 0; j < x.n && !are_rows; ++j) room[i * x.n + j] = values[j];
-      if (given) centres[i] = given[variables[i]];
-    }
+    auto from = [&](i64 i) { return Series<const T>(x.x, x.rows, x.p, x.n, variables[i]); };
+    auto copied = [&](i64 i) { return room + i * x.n; };
+    if (!are_rows) copy_series(p, x.n, from, copied);
+    for (i64 i = 0; i < p && given; ++i) centres[i] = given[variables[i]];
     const Observations<T> some{are_rows ? x.x + variables[0] * x.n : room, p, x.n, true, x.weights};
     const i32 failed =
         find_deviations(some, find_centres, given != nullptr, room, centres, deviations, p > 1 ? nullptr : services);

@@ -118,17 +118,30 @@ template <class T> T quantile_of(const std::vector<T>& x, T order, const std::ve
 // Flags and ratings: many values equal the one that is found, or its neighbour.
 TYPED_TEST(Quantiles, OfFewDifferentValues) {
   using T = TypeParam;
-  const i64 n = 20'000;
+  const i64 p = 1, n = 20'000, count = 4;
   std::mt19937 engine;
   for (i64 kinds : {2, 3, 5}) {
     std::vector<T> x(n);
     for (i64 j = 0; j < n; ++j) x[j] = T(j * kinds / n - 1);
     const std::vector<T> sorted = x;
     std::shuffle(x.begin(), x.end(), engine);
-    for (T order : {T(0), T(0.2), T(0.25), T(0.4), T(0.5), T(0.75), T(1)}) {
-      EXPECT_EQ(quantile_of(x, order), quantile(sorted, order)) << kinds << " kinds, order " << order;
+    for (const std::vector<T>& orders : {std::vector<T>{0.25, 0.5, 0.75, 1}, {T(0.2), T(0.21), T(0.4), 0}}) {
+      std::vector<T> results(count), expected(count);
+      for (i64 r = 0; r < count; ++r) expected[r] = quantile(sorted, orders[r]);
+      SSTask task{};
+      set_data(task, p, n, rows, x.data());
+      task.quantile_order_count = &count;
+      task.quantile_orders = orders.data();
+      task.quantiles = results.data();
+      EXPECT_EQ(this->quantiles(&task, SS_EST_QUANTILES, SS_METHOD_FAST, core_services()), SS_OK);
+      EXPECT_EQ(results, expected) << kinds << " kinds";
     }
   }
+  // Of 2000 zeros, the 900 negative ones come first.
+  std::vector<T> zeros(2000);
+  for (i64 j = 0; j < 900; ++j) zeros[2 * j] = -T(0);
+  EXPECT_TRUE(std::signbit(quantile_of(zeros, T(0.4))));
+  EXPECT_FALSE(std::signbit(quantile_of(zeros, T(0.5))));
 }
 
 // Ten days' ozone, two of them without a measurement: neither the quantiles nor the median deviation are numbers, and
