@@ -7,6 +7,7 @@
 #include "statistics/basic/merge.h"
 #include "statistics/basic/power_sums.h"
 #include "statistics/basic/results.h"
+#include "statistics/basic/selected_variables.h"
 #include "statistics/basic/states.h"
 #include "statistics/one_pass/one_pass.h"
 #include "statistics/task/checks.h"
@@ -233,6 +234,15 @@ template <class T, class Total, class Part = Total> class Accumulation {
 template <class T>
 i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observations<T>& x, const SSServices* services) {
   const SSBasicNeedMask needs = requested | (method & SS_METHOD_ONE_PASS ? lower_orders(task, requested) : 0);
+  if (SelectedVariables<T>::pay(task, x, needs)) {
+    const T* const given_mean = method & SS_METHOD_TWO_PASS ? task.mean : SSArray();
+    SelectedVariables<T> selected(task, x, needs, given_mean, services);
+    if (!selected) return SS_ERR_NO_MEMORY;
+    SSTask& copy = selected.copy();
+    const i32 status = compute<T>(copy, needs, method, observations_of<T>(copy, x.weights), services);
+    if (status == SS_OK) selected.write_results();
+    return status;
+  }
   const Continuation<T> earlier(task, needs, method, x.p);
   if (const i32 status = earlier.check()) return status;
   const Threads threads(services, useful_threads(x, needs & MATRICES));

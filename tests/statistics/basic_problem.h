@@ -104,7 +104,7 @@ template <class T> struct Problem {
     selection = std::move(variables);
     task.variable_selection = selection.data();
   }
-  bool selects(i64 i) const { return selection.empty() || selection[i]; }
+  bool selects(i64 i) const { return selection.empty() || i32(selection[i]) != 0; }  // the low 32 bits count
 
   i64 place(i64 i, i64 j) const { return layout & rows ? i * n + j : j * p + i; }
   T weight(i64 j) const { return weights.empty() ? 1 : weights[j]; }

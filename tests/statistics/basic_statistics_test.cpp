@@ -248,24 +248,21 @@ TEST(BasicStatistics, OfManySteadyFloatsAreUnbiased) {
 TYPED_TEST(BasicStatistics, LeaveOtherVariablesAlone) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {
-    Problem<T> all(5, 2000, layout, weighted), some(5, 2000, layout, weighted);
-    const i64 selection[] = {1, 0, i64(1) << 32, -1, 2};  // the low 32 bits count
-    some.task.variable_selection = selection;
-    for (Problem<T>* q : {&all, &some}) {
-      if (method == SS_METHOD_TWO_PASS) q->give_means();
-      ASSERT_EQ(q->run(all_estimates, method), SS_OK);
-    }
-    auto selected = [&](i64 i) { return i32(selection[i]) != 0; };
-    for (const Vector& v : vectors) {
-      if (method == SS_METHOD_TWO_PASS && v.array == &SSTask::mean) continue;
-      for (i64 i = 0; i < 5; ++i) {
-        EXPECT_EQ(some.array(v.array)[i], selected(i) ? all.array(v.array)[i] : all.untouched) << v.name << i;
+    for (i64 p : {5, 14}) {  // 3 of 5 are computed with the others, 3 of 14 without them
+      Problem<T> q(p, 2000, layout, weighted);
+      q.select({1, 0, i64(1) << 32, -1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+      if (method == SS_METHOD_TWO_PASS) q.give_means();
+      ASSERT_EQ(q.run(all_estimates, method), SS_OK);
+      expect_results(q, all_estimates, error_of(method));
+      for (const Vector& v : vectors) {
+        if (method == SS_METHOD_TWO_PASS && v.array == &SSTask::mean) continue;
+        for (i64 i = 0; i < p; ++i) EXPECT_TRUE(q.selects(i) || q.array(v.array)[i] == q.untouched) << v.name << i;
       }
-    }
-    for (const Matrix& m : matrices) {
-      for (i64 i = 0; i < 25; ++i) {
-        const bool both = selected(i / 5) && selected(i % 5);
-        EXPECT_EQ(some.array(m.array)[i], both ? all.array(m.array)[i] : all.untouched) << m.name << i;
+      for (const Matrix& m : matrices) {
+        for (i64 i = 0; i < p * p; ++i) {
+          const bool both = q.selects(i / p) && q.selects(i % p);
+          EXPECT_TRUE(both || q.array(m.array)[i] == q.untouched) << m.name << i;
+        }
       }
     }
   });

@@ -1,0 +1,102 @@
+// Few selected variables as a task of their own: to copy them takes less time than to compute all.
+//
+//                                variables  selected         mean
+//   task                         5          {0, 1, 0, 0, 1}  {7, 7, 7, 7, 7}
+//   its copy, after a call       2          all              {1, 2}
+//   task, after write_results()  5          {0, 1, 0, 0, 1}  {7, 1, 7, 7, 2}
+#pragma once
+#include <iterator>
+
+#include "statistics/basic/results.h"
+#include "statistics/workspace.h"
+
+template <class T> class SelectedVariables {
+  const SSTask& task_;
+  SSTask copy_ = task_;
+  const SSBasicNeedMask results_;
+  const i64 count_;
+  i64* variables_;
+  T *observations_, *values_;
+  const Workspace workspace_;
+
+  static i64 count_selected(const SSTask& task, i64 p) {
+    i64 count = 0;
+    for (i64 i = 0; i < p; ++i) count += is_selected(task, i);
+    return count;
+  }
+
+  void copy_observations(const Observations<T>& x, i64 first, i64 end) const {
+    const i64 count = count_, *const variables = variables_;
+    if (x.rows) {
+      for (i64 i = 0; i < count; ++i) {
+        const T* const row = x.x + variables[i] * x.n;
+        std::copy(row + first, row + end, observations_ + i * x.n + first);
+      }
+      return;
+    }
+    for (i64 j = first; j < end; ++j) {
+      const T* const from = x.x + j * x.p;
+      T* const to = observations_ + j * count;
+      for (i64 i = 0; i < count; ++i) to[i] = from[variables[i]];
+    }
+  }
+
+  // Calls f(result) for each.
+  template <class F> void for_results(const F& f) const {
+    for (SSBasicNeedMask rest = results_; rest; rest &= rest - 1) f(result_of(rest));
+  }
+
+ public:
+  // Are the variables so few that the copy saves time? With data in portions there is none, for what the task remembers
+  // is that of all variables.
+  static bool pay(const SSTask& task, const Observations<T>& x, SSBasicNeedMask results) {
+    const bool has_matrix = results & MATRICES, is_short = x.n < 32 && !has_matrix;
+    if (!task.variable_selection || task.accumulated_weights || is_short) return false;
+    const i64 count = count_selected(task, x.p), least_share = has_matrix ? 2 : x.rows ? 8 : 32;
+    return count > 0 && least_share * count + 8 <= x.p;
+  }
+
+  // The two-pass method is given a mean, others null.
+  SelectedVariables(const SSTask& task, const Observations<T>& x, SSBasicNeedMask results, const T* given_mean,
+                    const SSServices* services)
+      : task_(task),
+        results_(results),
+        count_(count_selected(task, x.p)),
+        workspace_(Array(variables_, x.p), Array(observations_, count_ * x.n),
+                   Array(values_, (i64(std::size(SSBasicNeedTable)) + 3 * count_) * count_)) {
+    if (!workspace_) return;
+    list_selected(task, variables_);
+    constexpr i64 least_values = 1 << 14;
+    const Threads threads(services, count_ * x.n / least_values);
+    threads.on_each([&](i64 thread) {
+      const auto [first, end] = x.share(thread, threads.count());
+      copy_observations(x, first, end);
+    });
+    copy_.dimension = &count_;
+    copy_.variable_selection = nullptr;
+    copy_.observations = observations_;
+    T* next = values_;
+    for_results([&](const Result& result) {
+      copy_.*result.array = std::exchange(next, next + (result.bit & MATRICES ? count_ * count_ : count_));
+    });
+    if (!given_mean) return;
+    copy_.mean = next;
+    for (i64 i = 0; i < count_; ++i) next[i] = given_mean[variables_[i]];
+  }
+  explicit operator bool() const { return bool(workspace_); }
+  SSTask& copy() { return copy_; }
+
+  void write_results() const {
+    for_results([this](const Result& result) {
+      const T* const from = array_of<T>(copy_, result.bit);
+      T* const to = array_of<T>(task_, result.bit);
+      if (result.bit & MATRICES) {
+        const SymmetricMatrix<T> a = matrix_of<T>(copy_, result.bit, count_);
+        SymmetricMatrix<T> b = matrix_of<T>(task_, result.bit, variable_count(task_));
+        for_lower_triangle(count_, [&](i64 i, i64 j) { b.set(variables_[i], variables_[j], a(i, j)); });
+      } else {
+        for (i64 i = 0; i < count_; ++i) to[variables_[i]] = from[i];
+      }
+    });
+  }
+};
