@@ -78,36 +78,48 @@ i64 block_length(i64 p) {
 // The values of constants or else the centre of the products, a block with its weights, and the room for its products.
 i64 room_length(i64 p) { return p + block_length(p) * (p + 1) + cross_product_room(p, block_length(p)); }
 
+// The selected variables among all of a task. Nothing is computed for others.
+struct Selection {
+  const i64* variables;
+  i64 p, all;
+
+  template <class T, class Value> void write(T* to, Value value) const {
+    for (i64 i = 0; i < p; ++i) to[variables[i]] = T(value(i));
+  }
+};
+
 // The observations of a task, and how they fall into groups.
 template <class T> struct SSPldCovThreadContext {
   Observations<T> x;
+  const Selection& selection;
   const Groups& groups;
   T weight_scale;  // keeps the squares of the weights in range; no result depends on it
+  const i64 p = selection.p;
 
   // Calls f with all observations of a group, a block at a time, gathered in rows of type M.
   template <class M, class F> void for_blocks(i64 group, M* room, const F& f) const {
-    M* const weights = x.weights ? room + block_length(x.p) * x.p : nullptr;
+    M* const weights = x.weights ? room + block_length(p) * p : nullptr;
     const i64* const end = groups.end(group);
     for (const i64 *first = groups.begin(group), *next; first < end; first = next) {
-      next = std::min(first + block_length(x.p), end);
+      next = std::min(first + block_length(p), end);
       const i64 count = next - first;
-      for (i64 i = 0; i < x.p; ++i) {
-        const Series<const T> from(x.x, x.rows, x.p, x.n, i);
+      for (i64 i = 0; i < p; ++i) {
+        const Series<const T> from(x.x, x.rows, x.p, x.n, selection.variables[i]);
         for (i64 j = 0; j < count; ++j) room[i * count + j] = from[first[j]];
       }
       for (i64 j = 0; weights && j < count; ++j) weights[j] = x.weights[first[j]] * weight_scale;
-      f(Observations<M>{room, x.p, count, true, weights});
+      f(Observations<M>{room, p, count, true, weights});
     }
   }
 
   // Finds a group's mean, and then the cross-products about it.
   template <class S, class M> void _vSSPldCovThreader(i64 group, State<S, M>& s) const {
-    M *const centre = s.matrix_room, *const gathered = centre + x.p;
+    M *const centre = s.matrix_room, *const gathered = centre + p;
     M* const constant_values = centre;  // in its place until the mean is known
-    M* const room = gathered + block_length(x.p) * (x.p + 1);
+    M* const room = gathered + block_length(p) * (p + 1);
     s.weight = s.weight_2 = 0;
-    std::fill_n(s.mean(), x.p, S(0));
-    Constants<M> constants(constant_values, x.p);
+    std::fill_n(s.mean(), p, S(0));
+    Constants<M> constants(constant_values, p);
     bool is_first = true;
     for_blocks(group, gathered, [&](const Observations<M>& block) {
       fold_fast(block, 0, block.n, {1, 1}, s);
@@ -116,8 +128,8 @@ template <class T> struct SSPldCovThreadContext {
     });
     constants.correct(s, false);
     if (!s.cross_product) return;
-    std::copy_n(s.mean(), x.p, centre);
-    s.clear_cross_product(x.p);
+    std::copy_n(s.mean(), p, centre);
+    s.clear_cross_product(p);
     for_blocks(group, gathered, [&](const Observations<M>& block) {
       add_cross_products(block, 0, block.n, centre, room, s.cross_product);
     });
@@ -131,31 +143,26 @@ template <class T> T weight_scale(const Observations<T>& x) {
 
 // Writes the selected variables' covariances. In a packed matrix they stand without gaps.
 template <class T, class S>
-void _vSSPldCovSaveCov(const SSTask& task, i64 p, const S* products, S factor, T* covariance, i64 form) {
+void _vSSPldCovSaveCov(const Selection& selection, const S* products, S factor, T* covariance, i64 form) {
+  const auto [variables, p, all] = selection;
   const bool full = matrix_form(form) == SS_MATRIX_FULL;
-  i64 selected = 0;
-  for (i64 i = 0; i < p; ++i) selected += is_selected(task, i);
-  SymmetricMatrix<T> matrix(covariance, full ? p : selected, form);
-  for (i64 i = 0, row = 0; i < p; ++i) {
-    if (!is_selected(task, i)) continue;
-    for (i64 j = 0, column = 0; j <= i; ++j) {
-      if (!is_selected(task, j)) continue;
-      matrix.set(full ? i : row, full ? j : column, T(factor * products[i * p + j]));
-      ++column;
-    }
-    ++row;
-  }
+  SymmetricMatrix<T> matrix(covariance, full ? all : p, form);
+  for_lower_triangle(p, [&](i64 i, i64 j) {
+    matrix.set(full ? variables[i] : i, full ? variables[j] : j, T(factor * products[i * p + j]));
+  });
 }
 
 // Writes the results of a group that stand at some place among those of all groups. Without weight they are NaNs.
-template <class T, class State> void write_group(const SSTask& task, u64 estimates, i64 place, i64 p, const State& s) {
+template <class T, class State>
+void write_group(const SSTask& task, u64 estimates, i64 place, const Selection& selection, const State& s) {
+  const i64 p = selection.all;
   const auto mean_factor = s.weight / s.weight;
-  write<T>(task, p, static_cast<T*>(task.group_means) + place * p, [&](i64 i) { return mean_factor * s.mean()[i]; });
+  selection.write(static_cast<T*>(task.group_means) + place * p, [&](i64 i) { return mean_factor * s.mean()[i]; });
   if (!(estimates & SS_EST_GROUP_COVARIANCE)) return;
   const i64 form = integer(task, task.group_storage),
             size = matrix_form(form) == SS_MATRIX_FULL ? p * p : packed_size(p);
   using M = typename State::MatrixValue;
-  _vSSPldCovSaveCov<T>(task, p, s.cross_product, M(1 / divisor(s)),
+  _vSSPldCovSaveCov<T>(selection, s.cross_product, M(1 / divisor(s)),
                        static_cast<T*>(task.group_covariances) + place * size, form);
 }
 
@@ -164,13 +171,18 @@ template <class State, class T>
 i32 pool(const SSTask& task, u64 estimates, const Observations<T>& x, i64 count, const SSServices* services) {
   using S = typename State::Value;
   using M = typename State::MatrixValue;
-  const i64 p = x.p;
+  i64* variables;
+  const Workspace list(Array(variables, x.p));
+  if (!list) return SS_ERR_NO_MEMORY;
+  const Selection selection{variables, list_selected(task, variables), x.p};
+  const i64 p = selection.p;
+  if (p == 0) return SS_OK;
   constexpr i64 fewest_threaded_variables = 11;
   const Threads threads(services, p >= fewest_threaded_variables ? count : 1);
   const Groups groups(task, x.n, count);
   const States<State> states(p, threads.count() + 1, estimates & any_covariance, room_length(p), nullptr);
   if (!groups || !states) return SS_ERR_NO_MEMORY;
-  const SSPldCovThreadContext<T> grouped{x, groups, weight_scale(x)};
+  const SSPldCovThreadContext<T> grouped{x, selection, groups, weight_scale(x)};
   S* const sums = states[threads.count()].mean();
   M* const products = states[threads.count()].cross_product;
   std::fill_n(sums, p, S(0));
@@ -183,7 +195,7 @@ i32 pool(const SSTask& task, u64 estimates, const Observations<T>& x, i64 count,
       [&](i64 group, i64 thread) {
         const State& s = states[thread];
         if (estimates & any_of_groups && integer(task, task.group_selection, group)) {
-          write_group<T>(task, estimates, place++, p, s);
+          write_group<T>(task, estimates, place++, selection, s);
         }
         if (s.weight == 0) return;
         for (i64 i = 0; i < p; ++i) sums[i] += s.weight * s.mean()[i];
@@ -195,10 +207,10 @@ i32 pool(const SSTask& task, u64 estimates, const Observations<T>& x, i64 count,
   // mean = sum of W_g mean_g / sum of W_g, covariance = sum of C_g / sum of (W_g - W2_g / W_g)
   if (estimates & any_pooled) {
     const S factor = 1 / sum_of_weights;
-    write<T>(task, p, task.pooled_mean, [&](i64 i) { return factor * sums[i]; });
+    selection.write<T>(task.pooled_mean, [&](i64 i) { return factor * sums[i]; });
   }
   if (estimates & SS_EST_POOLED_COVARIANCE) {
-    _vSSPldCovSaveCov<T>(task, p, products, M(1 / sum_of_divisors), task.pooled_covariance,
+    _vSSPldCovSaveCov<T>(selection, products, M(1 / sum_of_divisors), task.pooled_covariance,
                          integer(task, task.pooled_storage));
   }
   return SS_OK;
