@@ -113,7 +113,10 @@ void add_variables(const Observations<T>& x, i64 first, i64 end, typename Reader
 template <class Sums, Weights weights, template <class, int, bool> class Reader, class T>
 void add_by_blocks(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
   constexpr int lanes = Lanes<T>::count, R = Sums::count > 4 ? 1 : 2;
-  const i64 block = x.rows ? end - first : x.cached_columns();
+  // Columns that lie some times 4 KiB apart share one place of the first cache, which holds 8 lines. With more sums,
+  // longer blocks pay all the same.
+  const bool share_place = Sums::count <= 2 && x.p * sizeof(T) % 4096 == 0;
+  const i64 block = x.rows ? end - first : share_place ? 8 : x.cached_columns();
   for (i64 next; first < end; first = next) {
     next = std::min(first + block, end);
     i64 i = 0;
