@@ -9,8 +9,9 @@
 
 namespace {
 
-// Only weights that may be zero need their observations masked.
-enum class Weights { none, positive, any };
+// Only weights that may be zero need their observations masked. Each variable may have weights of its own, which lie as
+// its observations do.
+enum class Weights { none, positive, any, own };
 
 // Adds powers of v, times the weight w, to the sums: for orders 2 to 4 those are w v^2, w v^3 and w v^4. Each term is
 // the rounded product of v and the one before; the last is rounded only with its sum.
@@ -75,33 +76,36 @@ template <class Sums, Weights weights, class Reader, class T>
 void add_variables(const Observations<T>& x, i64 first, i64 end, typename Reader::Variables variables, State<T>& s) {
   using V = Register<T>;
   constexpr int R = Reader::registers, K = Reader::K;
-  const Reader reader(x, variables);
+  constexpr bool weighted = weights != Weights::none, own = weights == Weights::own;
+  const Reader reader(x, variables), weight_reader({own ? x.weights : x.x, x.p, x.n, x.rows, nullptr}, variables);
   const auto arrays = Sums::arrays(s);
   V sums[R][Sums::count], mean[R];
   for (int m = 0; m < R; ++m) {
     for (int i = 0; i < Sums::count; ++i) sums[m][i] = variables.next(m).load(arrays[i]);
     mean[m] = variables.next(m).load(s.mean());
   }
-  auto add = [&](V v, i64 j, int m) {
-    constexpr bool weighted = weights != Weights::none;
-    const V weight = weighted ? all(x.weights[j]) : V{};
-    if constexpr (weights == Weights::any) v = if_weighted(weight, v);
+  auto add = [&](V v, V own_weight, i64 j, int m) {
+    const V weight = own ? own_weight : weighted ? all(x.weights[j]) : V{};
+    if constexpr (own || weights == Weights::any) v = if_weighted(weight, v);
     Sums::template add<weighted>(v, weight, mean[m], sums[m]);
   };
 
   i64 j = first;
   for (; j + K <= end; j += K) {
-    V v[R][K];
+    V v[R][K], w[R][K];
 #pragma GCC unroll 2
-    for (int m = 0; m < R; ++m) reader.read(m, j, v[m]);
+    for (int m = 0; m < R; ++m) {
+      reader.read(m, j, v[m]);
+      if constexpr (own) weight_reader.read(m, j, w[m]);
+    }
     for (int k = 0; k < K; ++k) {
 #pragma GCC unroll 2
-      for (int m = 0; m < R; ++m) add(v[m][k], j + k, m);
+      for (int m = 0; m < R; ++m) add(v[m][k], own ? w[m][k] : V{}, j + k, m);
     }
   }
   for (; j < end; ++j) {
 #pragma GCC unroll 2
-    for (int m = 0; m < R; ++m) add(reader.one(m, j), j, m);
+    for (int m = 0; m < R; ++m) add(reader.one(m, j), own ? weight_reader.one(m, j) : V{}, j, m);
   }
   for (int m = 0; m < R; ++m) {
     for (int i = 0; i < Sums::count; ++i) variables.next(m).store(arrays[i], sums[m][i]);
@@ -147,16 +151,17 @@ const float* find_part(const Observations<float>& x, i64 first, i64 end, State<f
 
 // One long variable: its parts go through the lanes side by side, as if each were a variable. 20,000 floats are 78
 // parts of 256, of which two registers take 16 at a time, and a rest of 32. Returns where that begins.
-template <class Sums> i64 add_side_by_side(const float* x, i64 first, i64 end, State<double, float>& s) {
+template <class Sums, Weights weights>
+i64 add_side_by_side(const Observations<float>& x, i64 first, i64 end, State<double, float>& s) {
   constexpr i64 length = longest_sum_of_powers<float>, most = 2 * Lanes<float>::count;
   float values[State<float>::arrays * most];
   State<float> side{};
-  for (i64 parts; first + length <= end; first += parts * length) {
+  for (i64 parts; first + 2 * length <= end; first += parts * length) {
     parts = std::min((end - first) / length, most);
     side.set_arrays(values, parts);
     std::fill_n(side.mean(), parts, float(s.mean()[0]));
-    const Observations<float> as_variables{x + first, parts, length, true, nullptr};
-    const float* next = find_part<Sums, Weights::none>(as_variables, 0, length, side);
+    const Observations<float> as_variables{x.x + first, parts, length, true, x.weights ? x.weights + first : nullptr};
+    const float* next = find_part<Sums, weights>(as_variables, 0, length, side);
     for (double* sum : Sums::arrays(s)) {
       for (i64 i = 0; i < parts; ++i) *sum += *next++;
     }
@@ -180,7 +185,9 @@ void add_as_doubles(const float* terms, i64 n, double* sums) {
 // each is read in one go.
 template <class Sums, Weights weights>
 void add_all(const Observations<float>& x, i64 first, i64 end, State<double, float>& s) {
-  if (x.p == 1 && weights == Weights::none) first = add_side_by_side<Sums>(x.x, first, end, s);
+  if (x.p == 1) {
+    first = add_side_by_side<Sums, weights == Weights::none ? weights : Weights::own>(x, first, end, s);
+  }
   const i64 most = x.rows ? 2 * Lanes<float>::count : x.p;
   for (i64 i = 0; i < x.p; i += most) {
     const i64 p = std::min(most, x.p - i);
@@ -203,22 +210,47 @@ template <class S, class M> void scale_raw_moments(i64 p, Orders orders, S facto
   }
 }
 
+// Adds weights and their squares, and returns the least weight, or 1.
+template <class T, class S, class M> T add_weights(const T* weights, i64 first, i64 end, State<S, M>& s) {
+  S sum = s.weight, sum_2 = s.weight_2;
+  T least = 1;
+  if constexpr (sizeof(T) < sizeof(S)) {  // those of floats are all but exact, so lanes may take turns
+    constexpr int lanes = Lanes<T>::count;
+    D4 sums[2]{}, squares[2]{};
+    F8 least_of_lanes = all(least);
+    for (; first + lanes <= end; first += lanes) {
+      const F8 w = Lanes<T>::load(weights + first);
+      const D4 halves[] = {lower(w), upper(w)};
+      for (int i = 0; i < 2; ++i) {
+        sums[i] += halves[i];
+        squares[i] = fma(halves[i], halves[i], squares[i]);
+      }
+      least_of_lanes = min(w, least_of_lanes);
+    }
+    for (int lane = 0; lane < lanes; ++lane) {
+      sum += sums[lane / 4][lane % 4];
+      sum_2 += squares[lane / 4][lane % 4];
+      least = std::min(least, least_of_lanes[lane]);
+    }
+  }
+  for (; first < end; ++first) {
+    const S w = weights[first];
+    sum += w;
+    sum_2 = std::fma(w, w, sum_2);
+    least = std::min(least, weights[first]);
+  }
+  s.weight = sum;
+  s.weight_2 = sum_2;
+  return least;
+}
+
 // The state holds raw moments as averages. They are sums while terms are added.
 template <class Sums, class T, class S, class M>
 void fold(const Observations<T>& x, i64 first, i64 end, Orders orders, State<S, M>& s) {
   if (s.weight != 0) scale_raw_moments(x.p, orders, s.weight, s);
   if (x.weights) {
     first = first_weighted(x.weights, first, end);
-    S sum = s.weight, sum_2 = s.weight_2;
-    T least = 1;
-    for (i64 j = first; j < end; ++j) {
-      const S w = x.weights[j];
-      sum += w;
-      sum_2 = std::fma(w, w, sum_2);
-      least = std::min(least, x.weights[j]);
-    }
-    s.weight = sum;
-    s.weight_2 = sum_2;
+    const T least = add_weights(x.weights, first, end, s);
     least > 0 ? add_all<Sums, Weights::positive>(x, first, end, s) : add_all<Sums, Weights::any>(x, first, end, s);
   } else {
     s.weight += S(end - first);
