@@ -102,12 +102,17 @@ template <class T, class Total, class Part = Total> class Accumulation {
   SSBasicKernel<T, Part>* const kernel_;
   const bool is_fast_, has_matrix_, separate_products_;  // the last: the kernel forms no cross-products
   const T* const given_mean_;                            // or null
+  const i64 parts_at_once_;                              // of one variable, by the one-pass method
   T scale_ = 1;                                          // x's weights are the caller's times this
   const States<Total> totals_;                           // one for each thread
   const std::conditional_t<in_parts, States<Part>, NoStates> parts_;
   Buffer<T, 64> constant_values_;
   Constants<T> constants_;
   std::optional<Scratch> scaled_weights_;
+
+  bool can_take_parts_side_by_side() const {
+    return !x_.weights && !has_matrix_ && x_.is_faster_side_by_side(x_.n / threads_.count(), longest_part_);
+  }
 
   // The values that cross-products take to work in.
   i64 matrix_room() const {
@@ -149,14 +154,32 @@ template <class T, class Total, class Part = Total> class Accumulation {
     separate_products_ ? fold_with_products(first, end, s) : kernel_(x_, first, end, orders_, s);
   }
 
-  // In parts of about equal length, each of which starts from nothing.
+  // Folds `count` parts of each variable side by side, as if each were a variable.
+  void fold_side_by_side(i64 first, i64 count, i64 length, Part& part, Total& total) const {
+    Total one;
+    for (i64 i = 0; i < x_.p; ++i) {
+      one = total.variable(i);
+      part.clear_moments(parts_at_once_, given_mean_);
+      kernel_({x_.x + i * x_.n + first, count, length, true, nullptr}, 0, length, orders_, part);
+      for (i64 k = 0; k < count; ++k) merge(part.variable(k), 1, orders_, one);
+    }
+    total.weight = one.weight;
+    total.weight_2 = one.weight_2;
+  }
+
+  // In parts of about equal length, each of which starts from nothing. Those that are longer by one come last.
   void fold_in_parts(i64 first, i64 end, Part& part, Total& total) const {
-    for (i64 parts = (end - first - 1) / longest_part_ + 1; parts > 0; --parts) {
-      const i64 next = first + (end - first) / parts;
-      clear(part);
-      fold(first, next, part);
-      merge(part, x_.p, orders_, total);
-      first = next;
+    for (i64 parts = (end - first - 1) / longest_part_ + 1, count = 1; parts > 0; parts -= count) {
+      const i64 length = (end - first) / parts, longer = (end - first) % parts;
+      if (parts_at_once_ > 1) {
+        count = std::min(parts - longer, parts_at_once_);
+        fold_side_by_side(first, count, length, part, total);
+      } else {
+        clear(part);
+        fold(first, first + length, part);
+        merge(part, x_.p, orders_, total);
+      }
+      first += count * length;
     }
   }
 
@@ -206,8 +229,9 @@ template <class T, class Total, class Part = Total> class Accumulation {
         has_matrix_(needs & MATRICES),
         separate_products_(has_matrix_ && !(method & SS_METHOD_ONE_PASS)),
         given_mean_(method & SS_METHOD_TWO_PASS ? task.mean : SSArray()),
+        parts_at_once_(can_take_parts_side_by_side() ? one_pass_registers * Lanes<T>::count : 1),
         totals_(x.p, threads.count(), has_matrix_, in_parts ? x.p : matrix_room(), matrix_in_place()),
-        parts_(x.p, threads.count(), has_matrix_, matrix_room(), nullptr),
+        parts_(std::max(x.p, parts_at_once_), threads.count(), has_matrix_, matrix_room(), nullptr),
         constant_values_(x.p),
         constants_(constant_values_.data(), x.p) {}
 

@@ -149,10 +149,10 @@ const float* find_part(const Observations<float>& x, i64 first, i64 end, State<f
   return sums;
 }
 
-// One long variable: its parts go through the lanes side by side, as if each were a variable. 20,000 floats are 78
-// parts of 256, of which two registers take 16 at a time, and a rest of 32. Returns where that begins.
+// Adds the parts of one long variable side by side. 20,000 floats are 78 parts of 256, of which two registers take 16
+// at a time, and a rest of 32. Returns where that begins.
 template <class Sums, Weights weights>
-i64 add_side_by_side(const Observations<float>& x, i64 first, i64 end, State<double, float>& s) {
+i64 add_side_by_side(const Observations<float>& x, i64 first, i64 end, const State<double, float>& s) {
   constexpr i64 length = longest_sum_of_powers<float>, most = 2 * Lanes<float>::count;
   float values[State<float>::arrays * most];
   State<float> side{};
@@ -185,8 +185,14 @@ void add_as_doubles(const float* terms, i64 n, double* sums) {
 // each is read in one go.
 template <class Sums, Weights weights>
 void add_all(const Observations<float>& x, i64 first, i64 end, State<double, float>& s) {
-  if (x.p == 1) {
-    first = add_side_by_side<Sums, weights == Weights::none ? weights : Weights::own>(x, first, end, s);
+  if (x.is_faster_side_by_side(end - first, longest_sum_of_powers<float>)) {
+    constexpr Weights of_each = weights == Weights::none ? weights : Weights::own;
+    i64 rest = first;
+    for (i64 i = 0; i < x.p; ++i) {
+      const Observations<float> variable = one_variable(x.x + i * x.n, x.n, x.weights);
+      rest = add_side_by_side<Sums, of_each>(variable, first, end, s.variable(i));
+    }
+    first = rest;
   }
   const i64 most = x.rows ? 2 * Lanes<float>::count : x.p;
   for (i64 i = 0; i < x.p; i += most) {

@@ -39,6 +39,15 @@ template <class T, class M = T> struct alignas(64) State {
     return memory;
   }
 
+  // The state of variable i alone. It shares the arrays, and has no cross-products.
+  State variable(i64 i) const {
+    State s = *this;
+    for (T*& array : s.raw_moments) array += i;
+    for (T*& array : s.central_sums) array += i;
+    s.cross_product = nullptr;
+    return s;
+  }
+
   // All becomes zero, but for a mean that is given.
   template <class Given> void clear_moments(i64 p, const Given* given_mean) {
     weight = weight_2 = 0;

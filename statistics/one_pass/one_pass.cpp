@@ -119,7 +119,7 @@ template <int M, class F> void with_registers(i64 left, F f) {
 template <int raw, int central, bool weighted, class T>
 void fold(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
   // A step waits for the one before, so some registers take theirs together. With all orders one is enough.
-  constexpr int lanes = Lanes<T>::count, M = central == 4 ? 1 : 5;
+  constexpr int lanes = Lanes<T>::count, M = central == 4 ? 1 : one_pass_registers;
   const i64 registers = (x.p + lanes - 1) / lanes;
   const Distances<T> distances(s.matrix_room, x.p);
   Factors<T> factors;

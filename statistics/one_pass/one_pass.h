@@ -10,6 +10,9 @@ template <class T> void fold_one_pass(const Observations<T>& x, i64 first, i64 e
 // How many observations are folded at a time.
 inline constexpr int one_pass_block = 64;
 
+// The most registers of variables that are taken at once.
+inline constexpr int one_pass_registers = 5;
+
 // The room that a state with cross-products has for them, in values: two copies of a block, in whole registers.
 inline i64 one_pass_room(i64 p) {
   constexpr int lanes = Lanes<float>::count;

@@ -27,6 +27,10 @@ template <class T> struct Observations {
     return std::max<i64>(bytes / (p * sizeof(T)), fewest);
   }
 
+  // Few long variables leave lanes idle. It takes less time to give the lanes parts of one variable side by side, as if
+  // each were a variable, and then those of the next. Does it pay for `count` observations in parts of a length?
+  bool is_faster_side_by_side(i64 count, i64 length) const { return rows && p <= 5 && count / (2 * p) >= length; }
+
   // The first observation of a thread's share, and the end. The last thread takes what is left over.
   std::pair<i64, i64> share(i64 thread, i64 threads) const {
     const i64 each = n / threads;

@@ -245,6 +245,21 @@ TEST(BasicStatistics, OfManySteadyFloatsAreUnbiased) {
   }
 }
 
+// Only rows go through the lanes in parts, side by side.
+TEST(BasicStatistics, OfLongFloatsAreTheSameInRowsAndColumns) {
+  for (u64 method : methods) {
+    for (bool weighted : {false, true}) {
+      Problem<float> a(3, 4000, rows, weighted), b(3, 4000, columns, weighted);
+      for (i64 k = 0; k < a.p * a.n; ++k) b.x[b.place(k / a.n, k % a.n)] = a.x[k];
+      for (Problem<float>* q : {&a, &b}) {
+        if (method == SS_METHOD_TWO_PASS) q->give_means();
+        ASSERT_EQ(q->run(SS_EST_KURTOSIS | SS_EST_SKEWNESS, method), SS_OK);
+      }
+      EXPECT_EQ(a.arrays, b.arrays) << method << weighted;
+    }
+  }
+}
+
 TYPED_TEST(BasicStatistics, LeaveOtherVariablesAlone) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {
