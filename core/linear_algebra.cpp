@@ -1,5 +1,4 @@
 // BLAS and LAPACK, handed on to OpenBLAS.
-#include <malloc.h>
 #include <pthread.h>
 #include <sys/mman.h>
 
@@ -13,13 +12,15 @@
 #include <thread>
 
 #include "named_routines.h"
+#include "openblas_tables.h"
 #include "support/qor_blas.h"
 
 namespace {
 
 // OpenBLAS computes in buffers. Its own list of them has a lock: a child that is forked while another thread holds that
 // waits for it forever. And at the program's end it takes away all buffers, while other threads may still be computing
-// in them. This list only grows, so it needs no lock.
+// in them. This list only grows, so it needs no lock. Its buffers don't come from malloc, which may reserve 64 MB more
+// for each thread that asks it.
 struct alignas(64) Buffer {  // the memory for OpenBLAS follows, which some of its kernels need aligned
   std::atomic<bool> taken;
   Buffer* next;
@@ -41,22 +42,11 @@ extern "C" {
 // number of threads. With 1, OpenBLAS starts none.
 int __wrap_openblas_num_threads_env() { return 1; }
 
-// How large its buffers are, only OpenBLAS knows. These functions take one from malloc, with a page to spare, and give
-// it back. The list's buffers don't come from malloc, which may reserve 64 MB more for each thread that asks it.
-void* blas_memory_alloc_nolock(int);
-void blas_memory_free_nolock(void*);
-const std::size_t buffer_bytes = [] {
-  void* const buffer = blas_memory_alloc_nolock(0);
-  const std::size_t bytes = malloc_usable_size(buffer);
-  blas_memory_free_nolock(buffer);
-  return bytes;
-}();
-
 // Where there is no room for another buffer, this waits until a thread leaves one. While there is none at all, it gives
 // the program's other threads a second to make room.
 void* __wrap_blas_memory_alloc(int purpose) {
-  constexpr int own_threads = 2;  // OpenBLAS has none, but newer versions ask for a buffer all the same
-  if (purpose == own_threads) return nullptr;
+  constexpr int for_a_thread_of_its_own = 2;  // OpenBLAS has none, but newer versions ask all the same
+  if (purpose == for_a_thread_of_its_own) return nullptr;
   for (int waited_ms = 0; buffers || waited_ms < 1000; ++waited_ms) {
     for (Buffer* buffer = buffers; buffer; buffer = buffer->next) {
       if (!buffer->taken && !buffer->taken.exchange(true)) return buffer + 1;

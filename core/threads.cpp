@@ -9,6 +9,7 @@
 #include <cfenv>
 #include <chrono>
 #include <condition_variable>
+#include <cstddef>
 #include <exception>
 #include <mutex>
 #include <new>
@@ -219,8 +220,10 @@ class Pool {
 
 // This process's pool. It is never destroyed, as its threads wait on it until the process ends. A forked child has none
 // of these threads, and one of them may have held a lock, so the child makes the pool anew. It does so in the same
-// place: to ask for memory may take such a lock, too.
-Pool* const pool = new Pool;
+// place: to ask for memory may take such a lock, too. And while the library loads, the program's allocator may not be
+// ready.
+alignas(Pool) std::byte pool_memory[sizeof(Pool)];
+Pool* const pool = new (pool_memory) Pool;
 [[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, [] { new (pool) Pool; });
 
 void run_loop(Kind kind, i64 items, i64 threads, void* context, ThreaderCallback* worker) {

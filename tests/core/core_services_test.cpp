@@ -210,7 +210,7 @@ TEST(Threads, CallersDontWaitForEachOther) {
 extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
 
 // The core library takes these, too. Inlined, they would have GCC warn that new and free don't match.
-static bool no_memory = false;
+static bool no_memory = true;
 [[gnu::noinline]] void* operator new(std::size_t bytes, const std::nothrow_t&) noexcept {
   return no_memory ? nullptr : std::malloc(bytes);
 }
@@ -220,6 +220,8 @@ static bool no_memory = false;
 }
 [[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
 [[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
+// While the core library loads, a program's allocator isn't ready.
+[[gnu::constructor(101)]] static void get_ready() { no_memory = false; }
 
 // Also where it gets no threads, for a limit as in a container or for lack of memory.
 TEST(Threads, AForkedChildComputes) {

@@ -198,6 +198,9 @@ TYPED_TEST(LinearAlgebra, FactorsInversesAndEigenvectors) {
 // The thread checker asks this. Without it, it ends a forked child that starts threads.
 extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
 
+// Not every allocator can tell how large a block is, and none before it is ready.
+extern "C" std::size_t malloc_usable_size(void*) noexcept { return 0; }
+
 // The program may have a linear algebra of its own, and be allowed few threads.
 TEST(OpenBlas, KeepsItsNamesToItselfAndStartsNoThreads) {
   EXPECT_EQ(dlsym(RTLD_DEFAULT, "dgemm_"), nullptr);
