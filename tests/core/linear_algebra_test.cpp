@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
@@ -276,6 +277,40 @@ TEST(OpenBlas, ThreadsTakeTurnsWhereMemoryIsShort) {
     _exit(right == 100 * threads ? 0 : 1);
   });
   EXPECT_EQ(status, 0);
+}
+
+// A matrix of 300 variables, all of one value, times itself. That takes long enough for others to spoil it with their
+// values, if they compute in the same buffer.
+class LongProduct {
+ public:
+  explicit LongProduct(double value) : factor_(size * size, value), product_(size * size) {}
+  bool is_right() {
+    const double one = 1, zero = 0;
+    qor_blas_dgemm("N", "N", &size, &size, &size, &one, factor_.data(), &size, factor_.data(), &size, &zero,
+                   product_.data(), &size);
+    const double expected = size * factor_[0] * factor_[0];
+    return std::ranges::count(product_, expected) == size * size;
+  }
+
+ private:
+  static constexpr i64 size = 300;
+  std::vector<double> factor_, product_;
+};
+
+TEST(OpenBlas, ThreadsAndForkedChildrenComputeInBuffersOfTheirOwn) {
+  std::atomic<bool> done{false};
+  std::atomic<int> wrong{0};
+  LongProduct of_child(9);
+  std::vector<std::thread> threads;  // so many that some have to make new buffers
+  for (int i = 1; i <= 8; ++i) {
+    threads.emplace_back([&, product = LongProduct(i)]() mutable {
+      while (!done) wrong += !product.is_right();
+    });
+  }
+  for (int i = 0; i < 6; ++i) wrong += status_of_a_child([&] { _exit(of_child.is_right() ? 0 : 1); }) != 0;
+  done = true;
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
 }
 
 TEST(OpenBlas, SaysThatThereIsNoMemory) {
