@@ -43,6 +43,6 @@ add_source_options(-falign-functions=64 "basic/power_sums")
 add_source_options(-funroll-loops "primitives/radix_sort|order/quantiles")
 
 # Pairs of registers, which complex numbers take, travel to the functions for rare lanes in memory. GCC would copy them
-# by halves, and whoever then reads a whole register waits for both.
-set(copy_whole_registers -mmove-max=256 -mstore-max=256)
+# by halves, and whoever then reads a whole register waits for both. From GCC 16 on, -mmove-max covers stores.
+set(copy_whole_registers -mmove-max=256 $<$<VERSION_LESS:$<CXX_COMPILER_VERSION>,16>:-mstore-max=256>)
 add_source_options("${copy_whole_registers}" "complex_(arithmetic|elementary)/.*")

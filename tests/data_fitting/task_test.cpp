@@ -11,12 +11,12 @@
 
 namespace {
 
-// Both precisions' routines under one name.
+// Both precisions' routines under one name. Lambdas call `edit`, and GCC 16 would warn if that were constexpr.
 template <class T> struct Routines;
 #define ZQ_ROUTINES(P, T)                                                                            \
   template <> struct Routines<T> {                                                                   \
     static constexpr auto create = qor_zq_kernel_##P##NewTask1D;                                     \
-    static constexpr auto edit = qor_zq_kernel_##P##EditPtr;                                         \
+    static inline const auto edit = qor_zq_kernel_##P##EditPtr;                                      \
     static constexpr auto edit_index = qor_zq_kernel_##P##EditIdxPtr;                                \
     static constexpr auto edit_spline = qor_zq_kernel_##P##EditPPSpline1D;                           \
     static constexpr auto query = qor_zq_kernel_##P##QueryPtr;                                       \

@@ -327,12 +327,9 @@ TYPED_TEST(BasicStatistics, AddUpInOrder) {
         T w = 0;
         for (i64 j = weighted ? 3 : 0; j < q.n; ++j) w += q.weight(j);
         for (i64 i = 0; i < p; ++i) {
-          T sum1 = 0, sum2 = 0;
           for (i64 j = weighted ? 3 : 0; j < q.n; ++j) {
             const T v = q.x[q.place(i, j)], d = v - mean[i], wv = q.weight(j) * v, wd = q.weight(j) * d;
             central[i] = std::fma(wd, d, central[i]);
-            sum1 += wv;
-            sum2 += wv * v;
             third[i] = std::fma(wv * v, v, third[i]);
           }
           third[i] *= 1 / w;

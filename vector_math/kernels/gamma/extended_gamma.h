@@ -55,7 +55,7 @@ inline long double gamma_from_2(double a, int n, long double scale) {
       {-0x1.d395e6358d260374p+2L, 0x1.b594936e72e9ed92p+3L}};
   const long double f = a - n, square = f * f;
   long double at_base = leading_coefficient, product = 1;
-  for (auto [b, c] : factors) at_base *= (b * f + square) + c;
+  for (const auto& [b, c] : factors) at_base *= (b * f + square) + c;
   for (int i = 1; i <= n - 2; ++i) product *= a - i;
   return at_base * scale * product;
 }
