@@ -3,7 +3,6 @@
 
 #include "statistics/basic/constants.h"
 #include "statistics/basic/continuation.h"
-#include "statistics/basic/distances.h"
 #include "statistics/basic/merge.h"
 #include "statistics/basic/power_sums.h"
 #include "statistics/basic/results.h"

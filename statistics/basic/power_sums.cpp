@@ -71,6 +71,20 @@ struct RawAndCentralSums {
   }
 };
 
+// or the distances x - mean, with the powers of x from order 2 to 4 if raw moments are asked for.
+template <bool has_raw> struct Distances {
+  static constexpr int raw_count = has_raw ? 3 : 0, count = raw_count + 1;
+
+  template <class S, class M> static std::array<S*, count> arrays(const State<S, M>& s) {
+    if constexpr (has_raw) return {s.raw(2), s.raw(3), s.raw(4), s.distances()};
+    return {s.distances()};
+  }
+  template <bool weighted, class V> static void add(V x, V w, V mean, V* sums) {
+    if constexpr (has_raw) add_powers<2, 4, weighted>(x, w, sums);
+    add_powers<1, 1, weighted>(x - mean, w, sums + raw_count);
+  }
+};
+
 // Adds up the variables that fill a reader's registers.
 template <class Sums, Weights weights, class Reader, class T>
 void add_variables(const Observations<T>& x, i64 first, i64 end, typename Reader::Variables variables, State<T>& s) {
@@ -281,9 +295,18 @@ void fold_two_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, 
   kernel_2pass_funcs_table[orders.raw > 1 ? 3 : orders.central - 2](x, first, end, orders, s);
 }
 
+template <class T, class State>
+void fold_distances(const Observations<T>& x, i64 first, i64 end, Orders orders, State& s) {
+  if (orders.raw > 1) return fold<Distances<true>>(x, first, end, orders, s);
+  fold<Distances<false>>(x, first, end, orders, s);
+}
+
 template void fold_fast(const Observations<float>&, i64, i64, Orders, State<float>&);
 template void fold_fast(const Observations<float>&, i64, i64, Orders, State<double, float>&);
 template void fold_fast(const Observations<double>&, i64, i64, Orders, State<double>&);
 template void fold_two_pass(const Observations<float>&, i64, i64, Orders, State<float>&);
 template void fold_two_pass(const Observations<float>&, i64, i64, Orders, State<double, float>&);
 template void fold_two_pass(const Observations<double>&, i64, i64, Orders, State<double>&);
+template void fold_distances(const Observations<float>&, i64, i64, Orders, State<float>&);
+template void fold_distances(const Observations<float>&, i64, i64, Orders, State<double, float>&);
+template void fold_distances(const Observations<double>&, i64, i64, Orders, State<double>&);

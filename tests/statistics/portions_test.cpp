@@ -319,7 +319,8 @@ TYPED_TEST(Portions, OfOneSeriesAfterAnotherFollowTheirMeans) {
 }
 
 // They do so whatever the data are: kelvins beside a signal that is silent and then holds a wave, minutes beside a rare
-// alarm, 20 followed by 20.5, and an event of four, whose rounded mean goes to and fro between 0.2 and 0.3.
+// alarm, 20 followed by 20.5, an event of four, whose rounded mean goes to and fro between 0.2 and 0.3, and a meter
+// that goes from 100,000 to 100,002, where floats are 1/128 apart.
 TYPED_TEST(Portions, FollowTheMeansOfAnyData) {
   using T = TypeParam;
   const struct {
@@ -332,6 +333,7 @@ TYPED_TEST(Portions, FollowTheMeansOfAnyData) {
       {20, 20, 60, 0.1, [](i64 j) { return j + 1.0; }, [](i64 j) { return j % 25 == 12 ? 1.0 : 0.0; }},
       {1, 100, 101, 0.01, [](i64 j) { return j == 0 ? 20 : 20.5; }, [](i64) { return 0.0; }},
       {1, 1, 400, 0.1, [](i64 j) { return j % 4 == 3 ? 1.0 : 0.0; }, [](i64 j) { return double(j); }},
+      {100, 100, 300, 0, [](i64 j) { return 1e5 + double(j / 100); }, [](i64) { return 0.0; }},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
