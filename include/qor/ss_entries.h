@@ -171,13 +171,14 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //  - By SS_METHOD_ONE_PASS, a kurtosis needs an array for CENTRAL_SUM_3 or CENTRAL_MOMENT_3, too; other central results
 //    of order 3 or 4 need one for each lower order. Give it from the first portion on, or else begin again: an array
 //    that comes later holds nothing. You needn't ask for its result.
-//  - By SS_METHOD_TWO_PASS, series that take turns need a task each where they want matrices alone. Otherwise the mean
-//    must always be that of all portions, and the first portion must have at least two observations.
+//  - By SS_METHOD_TWO_PASS, series that take turns need a task each if they want matrices alone. For other results, and
+//    to go on in a new task, give the mean of all portions in each call, and at least two observations in the first.
 //
 // A call that can't go on changes nothing, and returns
 //   the error of a result's name  if an earlier portion wasn't asked for it, or if the call needs it to go on
-//   SS_ERR_ACCUMULATED_WEIGHTS    if W is negative or no number, or W2 has left the range; or if two-pass matrices
-//                                 alone aren't those that the task served last
+//   SS_ERR_ACCUMULATED_WEIGHTS    if W is negative or no number, or W2 has left the range; or if a task that has served
+//                                 two-pass matrices alone is given others than it left, such as another series' or an
+//                                 earlier copy
 SSComputeEntry _kivsSSBasic, _kivdSSBasic;
 
 // SS_EST_MINIMUM and SS_EST_MAXIMUM of the data, with VARIABLE_SELECTION, by SS_METHOD_FAST or SS_METHOD_ONE_PASS. It

@@ -148,7 +148,8 @@ void set_up(HypergeometricH2peSetup& hat, const Reduced& law) {
   }
 }
 
-// f(x) / f(mode) beyond the hat's table of ratios, whose products are carried on as far as candidates need them.
+// f(x) / f(mode) beyond the hat's table of ratios. Each follows from the one before. They are found as far as
+// candidates need them, and kept.
 class FarRatios {
   static constexpr int reach = decltype(HypergeometricH2peSetup::ratios)::reach, entries = 1024;
 

@@ -44,7 +44,7 @@ class GuideTable {
   const double* cdf_;
   int size_, parts_, start_[max_parts];
 
-  // A few searches are done before a guide would be made. For more of them, some four parts each pay.
+  // Up to 4 searches take less time than to make a guide. For more, 4 parts for each search pay.
   static int parts_for(double searches) {
     constexpr int few_searches = 4, parts_per_search = 4;
     if (!(searches > few_searches)) return 1;
@@ -56,7 +56,7 @@ class GuideTable {
   GuideTable(const double* cdf, int size, double searches) : cdf_(cdf), size_(size), parts_(parts_for(searches)) {
     int part = 0;
     for (int k = 0; k < size && part < parts_; ++k) {
-      const int end = int(std::ceil(std::min(1., cdf[k]) * parts_));  // of the parts that begin below cdf[k]
+      const int end = int(std::ceil(std::min(1., cdf[k]) * parts_));  // how many parts begin below cdf[k]
       for (; part < end; ++part) start_[part] = k;
     }
     for (; part < parts_; ++part) start_[part] = size;

@@ -45,7 +45,7 @@ struct SFMT19937 {
   }
 
   static int skip(State& s, u64 count) {
-    constexpr u64 worth_a_jump = 1 << 21;  // a jump takes about as long whatever the count
+    constexpr u64 worth_a_jump = 1 << 21;  // a jump takes at least as long as drawing so many
     return count < worth_a_jump ? skip_by_blocks(s, count) : __kiv_SkipAheadSWin(&s, &generator, count);
   }
 

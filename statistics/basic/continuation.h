@@ -15,8 +15,8 @@
 //
 // What the task remembers counts as long as ACCUMULATED_WEIGHTS and the results hold what its call left, wherever they
 // stand. Otherwise they are another series', or another task's. Those are trusted, and what has no array is missing.
-// Two-pass matrices alone may be about any mean. So a task that has served others refuses them, and only a new one
-// trusts them.
+// The mean of two-pass matrices alone may move, and so it doesn't tell the series. A task goes on only from the
+// matrices that it left last; a new task trusts what it is given.
 #pragma once
 #include <new>
 
@@ -147,27 +147,27 @@ template <class T> class Continuation {
     return held_ & MEAN ? array_of<T>(task_, MEAN)[i] : T(s.mean()[i]);  // s may have SUM / W, which is rounded
   }
 
-  // Makes the restored sums those about the mean that is given. If the earlier observations' own mean lies off the
-  // centre by e, and off the given mean by d, C grows by W (d d' - e e'): for 1 and 3, where e is 0, it is 2 about 2,
-  // and 2 + 2 * 2^2 = 10 about 4. The sums of other orders grow by W d^k, which is right where they were 0.
+  // Makes the restored sums those about the mean that is given. The earlier observations' own mean lies off the centre
+  // by e, and off the given mean by d. So C grows by W (d d' - e e'): for 1 and 3, where e is 0, it is 2 about 2, and
+  // 2 + 2 * 2^2 = 10 about 4. The sums of other orders grow by W d^k, which is right where they were 0.
   template <class S, class M> void move_to_given_mean(State<S, M>& s) const {
     const bool moves = centre_ && !series_.agree(centre_, task_.mean);
     if (!moves && !has_distances_) return;
-    const S W = s.weight;
-    S* const d = s.room;  // e at first
-    for (i64 i = 0; i < p_; ++i) d[i] = centre_ ? last_->offsets()[i] : 0;
+    S* const d = s.room;
+    std::fill_n(d, p_, S(0));
+    if (centre_) std::copy_n(last_->offsets(), p_, d);  // that is e
     if (moves) {
-      add_to_cross_product(s, -W, d);
+      add_to_cross_product(s, -s.weight, d);
       for (i64 i = 0; i < p_; ++i) d[i] += centre_[i] - s.mean()[i];
-      add_to_cross_product(s, W, d);
+      add_to_cross_product(s, s.weight, d);
     }
     for (i64 i = 0; i < p_; ++i) {
-      S sum = W * d[i];
+      S sum = s.weight * d[i];
       if (has_distances_) {
         s.distances()[i] = sum;
-      } else {
-        for (int order = 2; order <= 4; ++order) s.central(order)[i] += sum *= d[i];
+        continue;
       }
+      for (int order = 2; order <= 4; ++order) s.central(order)[i] += sum *= d[i];
     }
   }
 
