@@ -61,18 +61,19 @@ i32 for_each_variable(const SSTask& task, T* results, SSIntegers results_storage
   // Columns are copied as many at a time as share a cache line, if there are enough for all threads, and if they don't
   // take much memory.
   constexpr i64 line = 64 / sizeof(T), most_values = i64(1) << 22;
-  const i64 share = (p - 1) / Threads(services, p).count() + 1;
+  const i64 count = selected_count(task);
+  if (count == 0) return SS_OK;
+  const i64 share = (count - 1) / Threads(services, count).count() + 1;
   const i64 size = copies ? std::clamp<i64>(most_values / n, 1, std::min(line, share)) : 1;
   const i64 buffer_length = std::min(n, longest_whole_sort);
   const i64 room = n + buffer_length + (copies ? size * n : 0);
-  const Threads threads = threads_with_room(services, p, room * sizeof(T));
+  const Threads threads = threads_with_room(services, count, room * sizeof(T));
   i64* variables;
   T* rooms;
-  const Workspace workspace(Array(variables, p), Array(rooms, room * threads.count()));
+  const Workspace workspace(Array(variables, count), Array(rooms, room * threads.count()));
   if (!workspace) return SS_ERR_NO_MEMORY;
-  i64 count = 0;
-  for (i64 i = 0; i < p; ++i) {
-    if (is_selected(task, i)) variables[count++] = i;
+  for (i64 i = 0, place = 0; i < p; ++i) {
+    if (is_selected(task, i)) variables[place++] = i;
   }
 
   threads.for_each((count + size - 1) / size, [&](i64 group, i64 thread) {

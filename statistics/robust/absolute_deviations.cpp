@@ -22,25 +22,26 @@ template <class T> i32 find_medians_of_numbers(const Observations<T>& x, T* medi
 
 // How many variables are taken at a time. A request of its own for each of many short ones would take ten times as long
 // as their sums.
-template <class T> i64 batch_size(const Observations<T>& x, i64 threads) {
+inline i64 batch_size(i64 n, i64 count, i64 threads) {
   constexpr i64 most_values = 8192;
-  return std::clamp<i64>(most_values / x.n, 1, (x.p - 1) / threads + 1);
+  return std::clamp<i64>(most_values / n, 1, (count - 1) / threads + 1);
 }
 
 // Both kinds take the same way. The variables' centres may be given.
 template <class T, class FindCentres>
 i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCentres& find_centres, const T* given,
                     T* results, const SSServices* services) {
-  const Threads threads(services, x.p);
-  const i64 size = batch_size(x, threads.count());
+  const i64 count = selected_count(task);
+  if (count == 0) return SS_OK;
+  const Threads threads(services, count);
+  const i64 size = batch_size(x.n, count, threads.count());
   i64* selected;
   T *rooms, *all_centres, *all_deviations;
-  const Workspace workspace(Array(selected, x.p), Array(rooms, threads.count() * size * x.n),
+  const Workspace workspace(Array(selected, count), Array(rooms, threads.count() * size * x.n),
                             Array(all_centres, threads.count() * size), Array(all_deviations, threads.count() * size));
   if (!workspace) return SS_ERR_NO_MEMORY;
-  i64 count = 0;
-  for (i64 i = 0; i < x.p; ++i) {
-    if (is_selected(task, i)) selected[count++] = i;
+  for (i64 i = 0, place = 0; i < x.p; ++i) {
+    if (is_selected(task, i)) selected[place++] = i;
   }
 
   std::atomic<i32> status = SS_OK;

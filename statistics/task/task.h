@@ -22,3 +22,9 @@ inline i64 observation_count(const SSTask& task) { return integer_or_zero(task, 
 inline bool is_selected(const SSTask& task, i64 i) {
   return !task.variable_selection || i32(integer(task, task.variable_selection, i)) != 0;
 }
+inline i64 selected_count(const SSTask& task) {
+  const i64 p = variable_count(task);
+  i64 count = 0;
+  for (i64 i = 0; i < p; ++i) count += is_selected(task, i);
+  return count;
+}
