@@ -21,10 +21,10 @@ template <class T> i32 find_medians_of_numbers(const Observations<T>& x, T* medi
 }
 
 // How many variables are taken at a time. A request of its own for each of many short ones would take ten times as long
-// as their sums.
-inline i64 batch_size(i64 n, i64 count, i64 threads) {
-  constexpr i64 most_values = 8192;
-  return std::clamp<i64>(most_values / n, 1, (count - 1) / threads + 1);
+// as their sums. Longer ones gain nothing by it, and floats would lose.
+template <class T> i64 batch_size(i64 n, i64 count, i64 threads) {
+  constexpr i64 most_values = 8192, longest = sizeof(T) == 4 ? 1024 : 4096;
+  return n > longest ? 1 : std::min(most_values / n, (count - 1) / threads + 1);
 }
 
 // Both kinds take the same way. The variables' centres may be given.
@@ -34,7 +34,7 @@ i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCent
   const i64 count = selected_count(task);
   if (count == 0) return SS_OK;
   const Threads threads(services, count);
-  const i64 size = batch_size(x.n, count, threads.count());
+  const i64 size = batch_size<T>(x.n, count, threads.count());
   i64* selected;
   T *rooms, *all_centres, *all_deviations;
   const Workspace workspace(Array(selected, count), Array(rooms, threads.count() * size * x.n),
