@@ -2,7 +2,6 @@
 // room for a buffer, or only one value wanted.
 #pragma once
 #include <algorithm>
-#include <tuple>
 #include <utility>
 
 #include "statistics/order/series.h"
@@ -14,9 +13,9 @@ inline constexpr int block_size = 64;
 
 // Begins the exchanges of a partition, while whole blocks lie between i and j. Returns how far they have come. Which
 // items are to move can't be foreseen, so their places are noted first, without a branch. Sorted and constant arrays
-// gain nothing by that.
-template <class Array, class Item>
-[[gnu::noinline]] std::pair<i64, i64> exchange_blocks(Array a, const Item pivot, i64 i, i64 j) {
+// gain nothing by that, and leave it after one round.
+template <class Array> [[gnu::noinline]] std::pair<i64, i64> exchange_blocks(Array a, i64 i, i64 j) {
+  const auto pivot = a[i];
   std::uint8_t left[block_size], right[block_size];  // distances from i and j
   int left_at = 0, left_end = 0, right_at = 0, right_end = 0;
   while (j - i > 2 * block_size) {
@@ -34,12 +33,13 @@ template <class Array, class Item>
         right_end += !(a[j - k] > pivot);
       }
     }
-    if (left_end % block_size == 0 && right_end % block_size == 0) break;
+    const bool gains_nothing = left_end % block_size == 0 && right_end % block_size == 0;
     for (int count = std::min(left_end - left_at, right_end - right_at); count > 0; --count) {
       std::swap(a[i + left[left_at++]], a[j - right[right_at++]]);
     }
     if (left_at == left_end) i += block_size;
     if (right_at == right_end) j -= block_size;
+    if (gains_nothing) break;
   }
   if (left_at > 0 && left_at < left_end) i += left[left_at - 1];
   if (right_at > 0 && right_at < right_end) j -= right[right_at - 1];
@@ -56,7 +56,11 @@ template <class Array> std::pair<i64, i64> partition(Array a, i64 first, i64 las
   if (a[first] > a[first + 1]) swap(a[first], a[first + 1]);
   const auto pivot = a[first + 1];  // the items around it stop the scans, even where some are NaNs
   i64 i = first + 1, j = last;
-  if (j - i > 2 * block_size) std::tie(i, j) = exchange_blocks(a, pivot, i, j);
+  if (j - i > 2 * block_size) {
+    const auto [left, right] = exchange_blocks(a, i, j);
+    i = left;
+    j = right;
+  }
   for (;;) {
     do ++i;
     while (a[i] < pivot);
