@@ -20,11 +20,13 @@ template <class T> class Selection {
   const i64 sample_step_, sample_size_;
   T *const sample_, *const near_;
 
-  // Ranks that are known to have the same value.
+  // Ranks whose values are equal. Of zeros, those before `positive` have a minus sign.
   struct Run {
     T value;
-    i64 first, end;
-  } run_ = {};
+    i64 first, end, positive = 0;
+
+    T at(i64 rank) const { return rank < positive ? -value : value; }
+  } run_ = {};  // the last one found
 
   // A value that most likely is less, or greater, than that of a rank. Its place in a sample of m has a standard
   // deviation of at most sqrt(m) / 2, and the bound lies four of those off.
@@ -68,11 +70,15 @@ template <class T> class Selection {
   // How many of them equal x; but none if that is a zero, and there are zeros of the other sign.
   i64 count_equal(i64 count, T x) const { return x == 0 && count_bits(count, -x) > 0 ? 0 : count_bits(count, x); }
 
-  // The zero at place k of them in order, where the negative ones come first.
-  T zero_at(i64 k, i64 count) const {
-    const i64 negative = count_if(count, [](auto v) { return v < 0; }) + count_bits(count, -T(0));
-    return k < negative ? -T(0) : T(0);
+  // All zeros: if one is in near_, so are the others.
+  Run zeros(i64 count) const {
+    const i64 first = count_if(count, [](auto v) { return v < 0; });
+    const i64 end = first + count_if(count, [](auto v) { return v == 0; });
+    return {T(0), first, end, first + count_bits(count, -T(0))};
   }
+
+  // Remembers a run of places in near_. The first of these has the rank `below`.
+  void keep(const Run& run, i64 below) { run_ = {run.value, below + run.first, below + run.end, below + run.positive}; }
 
  public:
   // Has room for n values, and a buffer to sort them. If there are zeros of both signs, the sorted order tells which
@@ -94,7 +100,7 @@ template <class T> class Selection {
   Selected find(i64 rank, T& value, T& next) {
     const i64 next_rank = std::min(rank + 1, n_ - 1);
     if (rank >= run_.first && next_rank < run_.end) {
-      value = next = run_.value;
+      value = next = run_.at(rank);
       return Selected::values;
     }
     const T low = bound(rank, -1), high = bound(rank, 1);
@@ -107,14 +113,16 @@ template <class T> class Selection {
     const Run lows{low, 0, count_equal(count, low)}, highs{high, count - count_equal(count, high), count};
     const bool is_low = k < lows.end, is_high = k >= highs.first;
     if ((is_low || is_high) && (k_next < lows.end || k_next >= highs.first)) {
-      const Run& run = is_low ? lows : highs;
-      run_ = {run.value, below + run.first, below + run.end};
-      value = run.value;
+      keep(is_low ? lows : highs, below);
+      value = run_.value;
       next = k_next < lows.end ? low : high;
       return Selected::values;
     }
     value = by_precision<T>(__kivsQSortSelect, __kivdQSortSelect)(count, near_, k);
-    if (value == 0 && !may_be_any_zero_) value = zero_at(k, count);
+    if (value == 0 && !may_be_any_zero_) {
+      keep(zeros(count), below);
+      value = run_.at(rank);
+    }
     next = *std::min_element(near_ + k_next, near_ + count);
     return Selected::values;
   }
