@@ -124,15 +124,10 @@ template <class T> struct SortedRule {
   T bucket_scale;
 
   i64 operator()(T s) {
-    return next(s, [&] { return cell_above(x, nx, cell, s); });
-  }
-
-  // The cell of the next site. find_above() searches it if it lies above the last one.
-  i64 next(T s, auto find_above) {
     if (cell < nx && x[cell] > s) return cell;
     if (s == x[nx - 1]) return nx - 1;
     if (std::isnan(s)) return nx;
-    if (cell < nx) cell = find_above();
+    if (cell < nx) cell = cell_above(x, nx, cell, s);
     return cell;
   }
   static bool threads_pay(i64 nsite, i64 /* threads */) { return nsite > 3000; }

@@ -60,21 +60,18 @@ template <class T, class Cell>
 }
 
 // Sites with many breakpoints between them get the same cells from the hybrid search, which doesn't wait for the site
-// before. Breakpoints that were written over in place don't fit its table, so each cell is checked.
+// before. Its cell is checked, since its table doesn't fit breakpoints that were written over in place.
 template <class T, class Cell>
-[[gnu::noinline]] i64 find_distant_cells(const SortedRule<T>& rule, i64 start_cell, const T* site, i64 n, Cell* cell) {
+[[gnu::noinline]] i64 find_distant_cells(const SortedRule<T>& rule, i64 last, const T* site, i64 n, Cell* cell) {
   const HybridRule<T> hybrid(rule.x, rule.nx, rule.table, rule.bucket_count, rule.bucket_scale);
   SortedRule<T> own_rule = rule;
-  own_rule.cell = start_cell;
+  own_rule.cell = last;
   const T* const x = rule.x;
-  const i64 nx = rule.nx;
   for (i64 i = 0; i < n; ++i) {
     const T s = site[i];
-    cell[i] = Cell(own_rule.next(s, [&] {
-      const i64 found = hybrid(s);
-      const bool fits = found > own_rule.cell && x[found - 1] <= s && (found == nx || x[found] > s);
-      return fits ? found : cell_above(x, nx, own_rule.cell, s);
-    }));
+    const i64 found = hybrid(s);
+    const bool fits = own_rule.cell < found && found < rule.nx && x[found - 1] <= s && s < x[found];
+    cell[i] = Cell(fits ? own_rule.cell = found : own_rule(s));
   }
   return own_rule.cell;
 }
