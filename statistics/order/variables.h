@@ -58,13 +58,15 @@ i32 for_each_variable(const SSTask& task, T* results, SSIntegers results_storage
   auto result = [&](i64 place) { return series<T>(task, results, results_storage, place); };
   const bool to_columns = results && !result(0).dense(), copies = to_columns || !observations(0).dense();
 
-  // Columns are copied as many at a time as share a cache line, if there are enough for all threads, and if they don't
-  // take much memory.
-  constexpr i64 line = 64 / sizeof(T), most_values = i64(1) << 22;
   const i64 count = selected_count(task);
   if (count == 0) return SS_OK;
-  const i64 share = (count - 1) / Threads(services, count).count() + 1;
-  const i64 size = copies ? std::clamp<i64>(most_values / n, 1, std::min(line, share)) : 1;
+
+  // Columns are copied as many at a time as share a cache line, if they don't take much memory. Each thread takes as
+  // many as the others, in a few groups of one size.
+  constexpr i64 line = 64 / sizeof(T), most_values = i64(1) << 22;
+  const i64 most = copies ? std::clamp<i64>(most_values / n, 1, line) : 1;
+  const i64 share = (count - 1) / Threads(services, count).count() + 1, groups = (share - 1) / most + 1;
+  const i64 size = (share - 1) / groups + 1;
   const i64 buffer_length = std::min(n, longest_whole_sort);
   const i64 room = n + buffer_length + (copies ? size * n : 0);
   const Threads threads = threads_with_room(services, count, room * sizeof(T));
