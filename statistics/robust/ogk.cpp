@@ -3,11 +3,13 @@
 //  2. Their correlations come from Gnanadesikan and Kettenring's identity:
 //     U_jk = (s(y_j + y_k)^2 - s(y_j - y_k)^2) / 4.
 //  3. The y are projected on the eigenvectors of U. The projections z_k hardly correlate.
-//  4. An observation's squared distance is the sum of ((z_k - location(z_k)) / s(z_k))^2.
+//  4. An observation's squared distance is the sum of ((z_k - location(z_k)) / s(z_k))^2. It leaves out the k where
+//     s(z_k) is but a rounding error, as in K - C of temperatures K in Kelvin and C in Celsius.
 #include "statistics/robust/ogk.h"
 
 #include <atomic>
 
+#include "statistics/definite_matrix.h"
 #include "statistics/robust/deviation.h"
 #include "statistics/robust/tau.h"
 #include "statistics/symmetric_matrix.h"
@@ -84,8 +86,10 @@ template <class T> class Ogk {
       return z;
     });
     const T* const projections = values_ + thread * n_;
+    const bool varies = tau.scale * tau.scale > least_eigenvalue<T>;
+    const T inverse_scale = varies ? 1 / tau.scale : T(0);
     for_elements<T>(n_, [=](auto at) {
-      const Register<T> d = (at.load(projections) - all(tau.location)) * all(tau.inverse_scale());
+      const Register<T> d = (at.load(projections) - all(tau.location)) * all(inverse_scale);
       at.store(sums, fma(d, d, at.load(sums)));
     });
   }

@@ -677,6 +677,19 @@ TYPED_TEST(Robust, UnitsDontMatter) {
   }
 }
 
+// The difference of Kelvin and Celsius is but a rounding error, and says nothing about an observation.
+TYPED_TEST(Robust, CovarianceIsTheSameInAnyOrderOfColumns) {
+  using T = TypeParam;
+  for (i64 n = 20; n < 40; ++n) {
+    RobustData<T> task(3, n, rows, 2), rotated(3, n, rows, 2);
+    for (i64 j = 0; j < n; ++j) task.x[j] = task.x[n + j] + T(273.15);
+    std::rotate_copy(task.x.begin(), task.x.begin() + n, task.x.end(), rotated.x.begin());
+    ASSERT_EQ(this->robust(&task, 0, SS_METHOD_TBS, core_services()), SS_OK);
+    ASSERT_EQ(this->robust(&rotated, 0, SS_METHOD_TBS, core_services()), SS_OK);
+    EXPECT_NEAR(rotated.covariance[0] / task.covariance[4], 1, this->tolerance) << n;
+  }
+}
+
 TYPED_TEST(Robust, CovarianceByDefaultParameters) {
   using T = TypeParam;
   RobustData<T> task(5, 500, columns, 50);
