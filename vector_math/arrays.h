@@ -2,6 +2,7 @@
 #pragma once
 #include "qor/pux_service.h"
 #include "support/integers.h"
+#include "vector_math/scalar.h"
 
 template <class T> struct Dense {
   T* base;
@@ -24,6 +25,15 @@ constexpr auto reporter(Strided<float>) { return qor_pux_kernel_sErrorI; }
 constexpr auto reporter(Strided<double>) { return qor_pux_kernel_dErrorI; }
 constexpr auto reporter(Strided<PuxComplex8>) { return qor_pux_kernel_cErrorI; }
 constexpr auto reporter(Strided<PuxComplex16>) { return qor_pux_kernel_zErrorI; }
+
+// Would a report leave this element as it is, and raise no flag? It turns floats into doubles, which flushes a
+// subnormal one if the mode says so, and otherwise raises a flag.
+inline bool survives_report(float x) {
+  const u32 exponent_field = pattern(x) >> Format<float>::fraction_bits & 0xff;
+  return exponent_field || !(pattern(x) << 1);
+}
+inline bool survives_report(PuxComplex8 z) { return survives_report(z.re) && survives_report(z.im); }
+template <class T> bool survives_report(T) { return true; }
 
 // Reports element i, given the lists of argument and result arrays. A list of one array passes it twice.
 template <class In, class Out> void report(int status, i64 i, const In& in, const Out& out, const char* name) {

@@ -22,6 +22,8 @@
 #include "vector_math/arrays.h"
 #include "vector_math/environment.h"
 #include "vector_math/lanes.h"
+#include "vector_math/rare.h"
+#include "vector_math/service/thread_state.h"
 
 template <class T, class... More> struct Types { using First = T; };
 
@@ -41,18 +43,35 @@ template <class Args, class Res> struct Function {
   // element, and so raise no flag of their own.
   static constexpr std::optional<double> fill = 0.75;
 
+  // Does a NaN give itself, made quiet, and without a report? Then neither slow_lanes() nor rare() see it. True unless
+  // a function says otherwise; of two arguments, the other one must then be an ordinary number.
+  static constexpr bool keeps_nans = std::is_arithmetic_v<A> && std::is_same_v<A, R>;
+
+  // Ranges of a single argument that rare() treats alike: same result, status and flags. It doesn't read y there.
+  static constexpr std::array<Plateau<A>, 0> plateaus{};
+
+  // Does slow_lanes() mark the rare lanes that it leaves? Their result is then 1 if rare() must look at the arguments,
+  // and otherwise a number that tells it all: equal ones have the same result, status and flags.
+  static constexpr bool has_marks = false;
+
+  // Does a block hand on which lanes are rare? Otherwise lanes() finds them again, which spares the common path a
+  // register for each mask, and takes long only where most steps of lanes() lead to the mask.
+  static constexpr bool keeps_masks = false;
+
   // The optional members. Each is announced here, so that a misspelt one doesn't compile.
   static constexpr bool has_lanes = true;        // false: rare() does every element
   static constexpr bool has_slow_lanes = false;  // slow_lanes(), of the form of lanes(), tries the rare lanes again,
-                                                 // and may take their mask before its arguments; where lanes() marks
-                                                 // one, it must then set all bits of the mask
+                                                 // and may take their mask before its arguments
   static constexpr bool has_shortcut = false;    // shortcut(n, arrays...) may do a whole call, and then returns true;
                                                  // it runs before the environment is set
 };
 template <class T> using Unary = Function<Types<T>, Types<T>>;
 template <class T> using Binary = Function<Types<T, T>, Types<T>>;
 template <class T> using TwoResults = Function<Types<T>, Types<T, T>>;
-template <class T> struct WithScalar : Unary<T> { T b; };  // a second argument, the same for all elements
+template <class T> struct WithScalar : Unary<T> {
+  static constexpr bool keeps_nans = false;  // x^0 is 1
+  T b;                                       // a second argument, the same for all elements
+};
 
 template <class F, template <class> class Array, class = typename F::Arguments, class = typename F::Results>
 class Kernel;
@@ -65,7 +84,8 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   template <class T> using Block = std::array<Register<T>, F::together>;
   using ArgumentLanes = Lanes<typename F::Arguments::First>;
   using Mask = typename ArgumentLanes::Mask;
-  static constexpr int width = ArgumentLanes::count;  // elements in a register
+  using RareBits = std::array<unsigned, F::keeps_masks ? F::together : 1>;  // of the masks of a block's registers
+  static constexpr int width = ArgumentLanes::count;                        // elements in a register
 
   static_assert(F::has_lanes == requires(F f, Register<A>... x, Register<R>... y) { f.lanes(x..., y...); });
   static constexpr bool asks_for_rare = requires(F f, Mask rare, Register<A>... x, Register<R>... y) {
@@ -95,11 +115,13 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
         return Kernel<F, Steady>::elements(n, f, Steady<const A>{in}..., Steady<R>{out}...);
     i64 i = 0;
     if constexpr (F::has_lanes) {
+      int noted = PUX_STATUS_OK;
       if constexpr (F::together > 1)
-        for (; i + F::together * width <= n; i += F::together * width) block(f, in..., out..., i, Block<R>()...);
+        for (; i + F::together * width <= n; i += F::together * width)
+          noted = block(f, in..., out..., i, noted, Block<R>()...);
       for (; i < n; i += width) {
         int live = int(std::min<i64>(n - i, width));
-        one_register(f, in..., out..., i, live, load(in, i, live)..., Register<R>()...);
+        noted = one_register(f, in..., out..., i, live, noted, load(in, i, live)..., Register<R>()...);
       }
     } else {
       for (; i < n; ++i) one_element(f, in..., out..., i, R()...);
@@ -111,28 +133,41 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   // store. If one is, the block goes on through
   //
   //   rare_block      outlined: loads the arguments again, all of them before a report, whose callback may change them
-  //   rare_lanes      finds the rare lanes of each register, since block() only knows that there are some
-  //   rare_register   outlined: has slow_lanes() try them, if the function has it
-  //   rare_elements   has rare() do those that are left, one by one, and reports
+  //   keep_nans       does the rare lanes of a register that are NaNs
+  //   rare_register   outlined: has slow_lanes() try the others, if the function has it
+  //   rare_elements   has rare() do those that are left, one for all if they are alike
+  //   reported        reports them
+  //
+  // `noted` is the status of this call's last report, or 0 if there was none or somebody watched. Another report of the
+  // same status would change nothing, and is left out.
   //
   // The outlined steps get copies of the registers. What had its address taken would lie in memory on the common path,
   // too.
-  static void block(const F& f, Array<const A>... in, Array<R>... out, i64 i, Block<R>... y) {
-    Mask rare{};
+  static int block(const F& f, Array<const A>... in, Array<R>... out, i64 i, int noted, Block<R>... y) {
+    RareBits rare{};
+    unsigned any_kept = 0;
+    Mask any{};
 #pragma GCC unroll 8
-    for (int k = 0; k < F::together; ++k) rare |= compute(f, load(in, i + k * width)..., y[k]...);
+    for (int k = 0; k < F::together; ++k) {
+      const Mask mask = compute(f, load(in, i + k * width)..., y[k]...);
+      if constexpr (F::keeps_masks)
+        any_kept |= rare[k] = bits(mask);
+      else
+        any |= mask;
+    }
     if constexpr (!lanes_do_all)
-      if (bits(rare)) [[unlikely]]
-        return rare_block(f, in..., out..., i, copied<R>(y)...);
+      if (any_kept | bits(any)) [[unlikely]]
+        return rare_block(f, in..., out..., i, noted, copied(rare), copied(y)...);
 #pragma GCC unroll 8
     for (int k = 0; k < F::together; ++k) (store(out, i + k * width, y[k]), ...);
+    return noted;
   }
 
   // Only the first `live` lanes count.
-  static void one_register(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, Register<A>... x,
-                           Register<R>... y) {
-    Mask rare = compute(f, x..., y...);
-    finish(f, in..., out..., i, live, rare, x..., y...);
+  static int one_register(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, int noted,
+                          Register<A>... x, Register<R>... y) {
+    const unsigned rare = bits(compute(f, x..., y...));
+    return finish(f, in..., out..., i, live, rare, noted, x..., y...);
   }
 
   static void one_element(const F& f, Array<const A>... in, Array<R>... out, i64 i, R... y) {
@@ -156,12 +191,17 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
     }
   }
 
-  static void finish(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, Mask rare, Register<A>... x,
-                     Register<R>... y) {
-    if constexpr (!lanes_do_all)
-      if (bits(rare)) [[unlikely]]
-        return rare_register(f, in..., out..., i, live, rare, x..., y...);
+  static int finish(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, unsigned rare, int noted,
+                    Register<A>... x, Register<R>... y) {
+    if constexpr (!lanes_do_all) {
+      if (rare) [[unlikely]] {
+        Mask left = mask_of<Mask>(rare);
+        if constexpr (F::keeps_nans) left = keep_nans(left, x..., y...);
+        if (bits(left)) return rare_register(f, in..., out..., i, live, left, noted, x..., y...);
+      }
+    }
     (store(out, i, y, live), ...);
+    return noted;
   }
 
   // Rare lanes
@@ -169,6 +209,7 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   static constexpr bool reports = !requires(F f, A... x, R... y) {
     { f.rare(x..., y...) } -> std::same_as<void>;
   };
+  static constexpr bool is_real = (std::is_arithmetic_v<A> && ...) && (std::is_arithmetic_v<R> && ...);
 
   // A register's elements, one by one.
   template <class T> struct Elements {
@@ -177,33 +218,46 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   };
 
   // Register by register, since a block that is passed on whole has its address taken.
-  template <class T> static Block<T> copied(const Block<T>& block) {
-    Block<T> copy;
+  template <class V, std::size_t n> static std::array<V, n> copied(const std::array<V, n>& block) {
+    std::array<V, n> copy;
 #pragma GCC unroll 8
-    for (int k = 0; k < F::together; ++k) copy[k] = block[k];
+    for (std::size_t k = 0; k < n; ++k) copy[k] = block[k];
     return copy;
   }
 
-  [[gnu::noinline, gnu::flatten]] static void rare_block(F f, Array<const A>... in, Array<R>... out, i64 i,
-                                                         const Block<R>&... y) {
-    finish_each(f, in..., out..., i, load_block(in, i)..., y...);
+  [[gnu::noinline, gnu::flatten]] static int rare_block(F f, Array<const A>... in, Array<R>... out, i64 i, int noted,
+                                                        const RareBits& rare, const Block<R>&... y) {
+    return finish_each(f, in..., out..., i, noted, rare, load_block(in, i)..., y...);
   }
-  static void finish_each(const F& f, Array<const A>... in, Array<R>... out, i64 i, const Block<A>&... x,
-                          const Block<R>&... y) {
-    for (int k = 0; k < F::together; ++k)
-      finish(f, in..., out..., i + k * width, width, rare_lanes(f, x[k]..., y[k]...), x[k]..., y[k]...);
+  static int finish_each(const F& f, Array<const A>... in, Array<R>... out, i64 i, int noted, const RareBits& rare,
+                         const Block<A>&... x, const Block<R>&... y) {
+    for (int k = 0; k < F::together; ++k) {
+      const unsigned bits = F::keeps_masks ? rare[k] : find_rare(f, x[k]..., y[k]...);
+      noted = finish(f, in..., out..., i + k * width, width, bits, noted, x[k]..., y[k]...);
+    }
+    return noted;
   }
 
   // The results are thrown away, so the compiler leaves of lanes() only what the mask needs.
-  static Mask rare_lanes(const F& f, Register<A>... x, Register<R>... unused) { return compute(f, x..., unused...); }
+  static unsigned find_rare(const F& f, Register<A>... x, Register<R>... unused) {
+    return bits(compute(f, x..., unused...));
+  }
 
-  [[gnu::noinline]] static void rare_register(F f, Array<const A>... in, Array<R>... out, i64 i, int live, Mask rare,
-                                              Register<A>... x, Register<R>... y) {
+  [[gnu::noinline]] static int rare_register(F f, Array<const A>... in, Array<R>... out, i64 i, int live, Mask rare,
+                                             int noted, Register<A>... x, Register<R>... y) {
     if constexpr (F::has_slow_lanes) {
       rare = try_again(f, rare, x..., y..., Register<R>()...);
-      if (!bits(rare)) return (store(out, i, y, live), ...);
+      if (!bits(rare)) return (store(out, i, y, live), ...), noted;
     }
-    rare_elements(f, in..., out..., i, live, bits(rare), Elements<A>(x)..., Elements<R>(y)...);
+    return rare_elements(f, in..., out..., i, live, rare, noted, x..., y..., Elements<A>(x)..., Elements<R>(y)...);
+  }
+
+  static Mask keep_nans(Mask rare, Register<A>... x, Register<R>&... y) {
+    if (!bits(rare & (is_nan(x) | ...))) return rare;  // most often there's none
+    const auto [lanes, value] = kept_nans(x...);
+    const Mask kept = rare & lanes;
+    ((y = select(kept, only(kept, value) * 1, y)), ...);
+    return rare & ~kept;
   }
   [[gnu::flatten]] static Mask try_again(const F& f, Mask rare, Register<A>... x, Register<R>&... y,
                                          Register<R>... slow) {
@@ -216,25 +270,55 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
     return rare & still_rare;
   }
 
-  // Lowest first. A reported result is stored before the report and read back after it, so that the report sees it and
-  // may change it.
-  static void rare_elements(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, unsigned rare,
-                            const Elements<A>&... x, Elements<R>&&... y) {
+  // Lowest first, and if all are alike, such as zeros, only the first.
+  static int rare_elements(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, Mask rare, int noted,
+                           Register<A>... x, Register<R>... y, const Elements<A>&... a, Elements<R>&&... r) {
     constexpr int bits_each = sizeof(Mask) / sizeof(ElementOf<Mask>) / width;  // 2 for interleaved complex elements
-    for (rare &= (1u << live * bits_each) - 1; rare;) {
-      int k = std::countr_zero(rare) / bits_each;
-      rare &= ~0u << (k + 1) * bits_each;
+    unsigned left = bits(rare) & ((1u << live * bits_each) - 1);
+    const int first = std::countr_zero(left) / bits_each;
+    bool are_alike = false;  // found out before rare() is called, or the registers would have to outlive that
+    if constexpr (is_real) are_alike = left && !bits(rare & ~lanes_like(first, x..., y...));
+    while (left) {
+      const int k = std::countr_zero(left) / bits_each;
+      left &= ~0u << (k + 1) * bits_each;
+      int status = PUX_STATUS_OK;
       if constexpr (!reports) {
-        f.rare(x.at[k]..., y.at[k]...);
-      } else if (int status = f.rare(x.at[k]..., y.at[k]...)) {
-        ((out[i + k] = y.at[k]), ...);
-        report(status, i + k, std::array{in...}, std::array{out...}, F::name);
-        ((y.at[k] = out[i + k]), ...);
+        f.rare(a.at[k]..., r.at[k]...);
+      } else if ((status = f.rare(a.at[k]..., r.at[k]...))) {
+        noted = reported(status, noted, in..., out..., i + k, a.at[k]..., r.at[k]...);
       }
+      if constexpr (is_real)
+        if (are_alike && (!status || status == noted))  // or else somebody watches, and sees each
+          return (store(out, i, select(rare, all(r.at[k]), y), live), ...), noted;
     }
 #pragma GCC unroll 8
     for (int k = 0; k < width; ++k)
-      if (k < live) ((out[i + k] = y.at[k]), ...);
+      if (k < live) ((out[i + k] = r.at[k]), ...);
+    return noted;
+  }
+
+  // The lanes that rare() treats like lane k.
+  static Mask lanes_like(int k, Register<A>... x, Register<R>... y) {
+    if constexpr (F::has_marks)
+      if (((y[k] != 1) && ...)) return ((Mask(y) == Mask(all(y[k]))) & ...);
+    return (alike(x, x[k]) & ...);
+  }
+  // The lanes that hold the number a, or lie on the same plateau.
+  template <class T> static Mask alike(Register<T> x, T a) {
+    for (const auto& [from, to] : F::plateaus)
+      if (pattern(a) - pattern(from) <= pattern(to) - pattern(from)) return ~not_between(x, from, to);
+    return Mask(x) == Mask(all(a));
+  }
+
+  // A result is stored before the report and read back after it, so that the report sees it and may change it. But if
+  // nobody watches, a report is a note, after which another one of the same status changes nothing.
+  static int reported(int status, int noted, Array<const A>... in, Array<R>... out, i64 i, const A&... x, R&... y) {
+    if (status == noted && (survives_report(x) && ...) && (survives_report(y) && ...)) return noted;
+    const bool watched = reports_are_watched();
+    ((out[i] = y), ...);
+    report(status, i, std::array{in...}, std::array{out...}, F::name);
+    ((y = out[i]), ...);
+    return watched ? int(PUX_STATUS_OK) : status;
   }
 
   // Loads and stores

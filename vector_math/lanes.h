@@ -101,6 +101,14 @@ template <int how> D4 rounded(D4 x) { return _mm256_round_pd(x, how); }
 inline unsigned bits(I8 mask) { return unsigned(_mm256_movemask_ps(F8(mask))); }
 inline unsigned bits(L4 mask) { return unsigned(_mm256_movemask_pd(D4(mask))); }
 
+// The mask with these bits.
+template <class M> M mask_of(unsigned bits) {
+  if constexpr (std::is_same_v<M, I8>)
+    return (I8{} + i32(bits)) << I8{31, 30, 29, 28, 27, 26, 25, 24} < 0;
+  else
+    return (L4{} + i64(bits)) << L4{63, 62, 61, 60} < 0;
+}
+
 // Rows of a table that begins at row `first`. Those of 32 bits leave their register two at a time.
 struct FourRows {
   i64 at[4];

@@ -20,6 +20,9 @@ template <class T> struct Format {
 
 template <class T> constexpr auto pattern(T x) { return std::bit_cast<typename Format<T>::Pattern>(x); }
 
+// The number next to x, away from 0.
+template <class T> constexpr T next_larger(T x) { return std::bit_cast<T>(pattern(x) + 1); }
+
 // 2^k, which must be a normal number.
 template <class T> constexpr T power_of_two(int k) {
   return std::bit_cast<T>(typename Format<T>::Pattern(k + Format<T>::max_exponent) << Format<T>::fraction_bits);

@@ -20,8 +20,33 @@ template <auto function, auto b, class T = decltype(b)> void each_with(int n, co
   for (int i = 0; i < n; ++i) r[i] = function(a[i], second);
 }
 
-Compare<double> dExp("dExp/underflows", unary<double, _puxdExp>, {-2000, 0}, {{"libm", each<exp>}});
-Compare<float> sExp("sExp/underflows", unary<float, _puxsExp>, {-250, 0}, {{"libm", each<expf>}});
+// A kind of rare elements: all are of it, or one in ten among numbers from 1 to 10.
+template <class T, auto rare> struct Kind {
+  Compare<T> all, tenth;
+
+  Kind(const std::string& function, typename Compare<T>::Peer peer,
+       typename Compare<T>::Arity arity = Compare<T>::unary)
+      : all(function, {0, 1}, {peer}, arity, [](double x, double) { return T(rare * (1 + x)); }),
+        tenth(function + "/tenth", {1, 11}, {peer}, arity,
+              [](double x, double) { return T(x > 10 ? rare * (x - 9) : x); }) {}
+};
+constexpr double (*libm_sqrt)(double) = sqrt;  // there are others for registers
+
+Kind<float, -250> sExp("sExp/vanishes", {"libm", each<expf>});
+Kind<double, -2000> dExp("dExp/vanishes", {"libm", each<exp>});
+Kind<float, 0> sLn0("sLn/0", {"libm", each<logf>});
+Kind<double, 0> dLog2("dLog2/0", {"libm", each<log2>});
+Kind<float, 20> sErfc("sErfc/vanishes", {"libm", each<erfcf>});
+Kind<double, 0> dSqrt0("dSqrt/0", {"libm", each<libm_sqrt>});
+Kind<float, NAN> sSqrt("sSqrt/NaN", {"libm", each<sqrtf>});
+Kind<double, NAN> dSqrt("dSqrt/NaN", {"libm", each<libm_sqrt>});
+Kind<double, NAN> dSin("dSin/NaN", {"libm", each<sin>});
+Kind<double, NAN> dPowNaN("dPow/NaN", {"libm", each<pow>}, Compare<double>::binary);
+Kind<double, NAN> dHypotNaN("dHypot/NaN", {"libm", each<hypot>}, Compare<double>::binary);
+Kind<double, 0> dHypot0("dHypot/0", {"libm", each<hypot>}, Compare<double>::binary);
+
+Compare<float> sDiv("sDiv/by_0", with<_puxsDivI, 0.f>, {1, 10}, {{"loop", each_with<std::divides<>{}, 0.f>}});
+Compare<double> dDiv("dDiv/by_0", with<_puxdDivI, 0.>, {1, 10}, {{"loop", each_with<std::divides<>{}, 0.>}});
 Compare<double> dLn("dLn/negative", unary<double, _puxdLn>, {-1, 10}, {{"libm", each<log>}});
 Compare<double> dPow("dPow/negative", _puxdPow, {-5, 5}, {{"libm", each<pow>}});
 Compare<double> dHypot("dHypot/large", _puxdHypot, {1e11, 1e15}, {{"libm", each<hypot>}});

@@ -21,6 +21,7 @@ struct Call {
   bool reporting = true;                                 // false: the error mode PUX_ERRMODE_NOERR
   bool in_place = false;                                 // the first result takes the place of the first argument
   std::function<void(PuxErrorContext&)> on_report = {};  // what the callback does
+  bool watched = true;                                   // false: there is no callback
 };
 
 template <class T, int Args, int Results, class R> class Caller {
@@ -30,7 +31,7 @@ template <class T, int Args, int Results, class R> class Caller {
   struct Outcome {
     std::vector<Value> y;
     std::vector<PuxErrorContext> reports;
-    int flags, error_number;
+    int flags, error_number, status;
   };
 
   Caller(const std::string& name, std::optional<T> scalar)
@@ -97,14 +98,17 @@ template <class T, int Args, int Results, class R> class Caller {
       listener(*report);
       return 0;
     });
+    if (!call.watched) qor_pux_kernel_ClearErrorCallBack();
     u32 mode = qor_pux_kernel_SetMode((call.flushing ? PUX_FTZDAZ_ENABLE : PUX_FTZDAZ_DISABLE) |
                                       (call.reporting ? PUX_ERRMODE_DEFAULT : PUX_ERRMODE_NOERR));
     const int callers_flags = std::fetestexcept(FE_ALL_EXCEPT);
     if (!call.reporting && callers_flags) std::feclearexcept(FE_ALL_EXCEPT);
+    qor_pux_kernel_ClearErrStatus();
     errno = 0;
     run();
     outcome.error_number = errno;
     outcome.flags = std::fetestexcept(FE_ALL_EXCEPT);
+    outcome.status = qor_pux_kernel_GetErrStatus();
     qor_pux_kernel_SetMode((mode & PUX_ERRMODE_MASK) | PUX_FTZDAZ_DISABLE);
     qor_pux_kernel_SetErrorCallBack(callback);
     return outcome;

@@ -105,7 +105,10 @@ template <class T, int Args, int Results, class R> class Verifier {
       reports(accuracy);
       changed_arguments(accuracy);
       environment(accuracy);
-      for (bool flushing : {false, true}) side_effects(x, accuracy, flushing, faults);
+      for (bool flushing : {false, true}) {
+        side_effects(x, accuracy, flushing, faults);
+        unwatched(x, accuracy, flushing);
+      }
     }
   }
 
@@ -353,6 +356,18 @@ template <class T, int Args, int Results, class R> class Verifier {
       const Outcome replaced = call_(x, {accuracy, false, layout, true, false, [](auto& report) { report.r1 = 42; }});
       for (const PuxErrorContext& report : got.reports) EXPECT_EQ(part(replaced.y[report.index][0], 0), 42);
     }
+  }
+
+  // Without a callback the results are the same, and the last report's status stays behind. Elements of a kind are
+  // neighbours here.
+  void unwatched(Points x, Accuracy accuracy, bool flushing) {
+    std::ranges::sort(x, {}, [](const Point& point) { return pattern(part(point[0], 0)); });
+    const Outcome watched = call_(x, {accuracy, flushing});
+    const Outcome got = call_(x, {.accuracy = accuracy, .flushing = flushing, .watched = false});
+    EXPECT_EQ(got.status, watched.status);
+    EXPECT_EQ(got.error_number, watched.error_number);
+    for (std::size_t i = 0; i < x.size(); ++i)
+      ASSERT_TRUE(same(got.y[i], watched.y[i])) << describe(x[i]) << " gives " << describe(got.y[i]);
   }
 
   // If the first element's callback changes the later arguments, each result is that of its old or of its new one.

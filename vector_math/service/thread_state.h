@@ -16,3 +16,9 @@ extern constinit thread_local PuxThreadState thread_state [[gnu::tls_model("init
 // The thread's mode, which its first use takes from the environment.
 [[gnu::cold, gnu::noinline]] u32 read_first_mode();
 inline u32 thread_mode() { return thread_state.puxMode ? thread_state.puxMode : read_first_mode(); }
+
+// Does anybody see each report? Otherwise only the thread's status, errno and a flag stay behind.
+inline bool reports_are_watched() {
+  const u32 mode = thread_mode();
+  return mode & (PUX_ERRMODE_STDERR | PUX_TRAP_MASK) || (mode & PUX_ERRMODE_CALLBACK && thread_state.puxErrorCallBack);
+}

@@ -11,16 +11,17 @@ template <class T> struct DivHA : Binary<T> {
     y = a / b;
     return b == 0;
   }
-  int rare(T a, T b, T& y) const {
-    y = a / b;
-    return b == 0 ? PUX_STATUS_SINGULARITY : PUX_STATUS_OK;
-  }
+  int rare(T, T, T&) const { return PUX_STATUS_SINGULARITY; }  // y holds the quotient already
 };
 
 template <class T, int order> struct DivByEstimate : DivHA<T> {
   Mask<T> lanes(Register<T> a, Register<T> b, Register<T>& y) const {
     y = a * reciprocal<order>(b);
     return not_estimated(b);
+  }
+  int rare(T a, T b, T& y) const {
+    y = a / b;
+    return b == 0 ? PUX_STATUS_SINGULARITY : PUX_STATUS_OK;
   }
 };
 

@@ -106,6 +106,10 @@ template <class F, class T = std::remove_const_t<decltype(F::last)>> struct Tail
   using Series = ::Series<T>;
   static constexpr auto& name = F::name;
   static constexpr bool normal = F::at_zero != 1;
+  static constexpr T into_tail =
+      normal ? -1 : 1;  // the sign of the x whose results fall to 0. Beyond `last` they are 0.
+  static constexpr std::array<Plateau<T>, 1> plateaus = {
+      {{into_tail * next_larger(F::last), into_tail* std::numeric_limits<T>::max()}}};
 
   // What the vector paths leave: NaN, and the tail from `last` on.
   int rare(T x, T& y) const {

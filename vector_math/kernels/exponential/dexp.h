@@ -11,6 +11,7 @@ constexpr double dexp_vector_limit = 0x1.6232affffffffp+9;
 struct DExp : Unary<double> {
   static constexpr char name[] = "vdExp";
   static constexpr ExpLimits<double> limits = {0x1.62e42fefa39efp+9, -0x1.6232bdd7abcd2p+9, -0x1.74910d52d3051p+9};
+  static constexpr auto plateaus = limits.plateaus();
 
   static L4 rare_lanes(D4 x) { return ~(abs(x) <= dexp_vector_limit); }
   int rare(double x, double& y) const { return any_exponential<rare_exp>(x, y, limits); }

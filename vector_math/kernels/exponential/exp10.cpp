@@ -43,6 +43,7 @@ double rare_exp10(double x) {
 template <class T> struct Exp10 : Unary<T> {
   using C = Constants<T>;
   static constexpr auto& name = C::name;
+  static constexpr auto plateaus = C::limits.plateaus();
 
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     auto [n, steps] = nearest_exp_steps(x, T(128 * log2_10));

@@ -47,6 +47,7 @@ double rare_exp2(double x) {
 template <class T> struct Exp2 : Unary<T> {
   using C = Constants<T>;
   static constexpr auto& name = C::name;
+  static constexpr auto plateaus = C::limits.plateaus();
 
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     Register<T> shifted = x + to_64ths<T>, r = x - (shifted - to_64ths<T>);

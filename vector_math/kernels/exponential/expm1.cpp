@@ -43,6 +43,9 @@ template <> struct Constants<double> {
 // The vector paths leave NaNs, infinities and large numbers, where e^x is lost in the 1, or the 1 in what `exp` gives.
 template <class T, auto exp> struct Expm1 : Unary<T> {
   static constexpr auto& name = Constants<T>::name;
+  static constexpr T infinity = std::numeric_limits<T>::infinity();
+  static constexpr std::array<Plateau<T>, 2> plateaus = {
+      {{next_larger(Constants<T>::largest), std::numeric_limits<T>::max()}, {-Constants<T>::vector_limit, -infinity}}};
   static Mask<T> rare_lanes(Register<T> x) { return ~(abs(x) <= Constants<T>::vector_limit); }
 
   int rare(T x, T& y) const {

@@ -6,6 +6,7 @@
 #include "exponential_tables.h"
 #include "qor/pux_types.h"
 #include "vector_math/constants.h"
+#include "vector_math/rare.h"
 #include "vector_math/scalar.h"
 #include "vector_math/two_part.h"
 
@@ -54,7 +55,15 @@ inline double scaled_sum(double head, double rest, int k) {
 }
 
 // The largest argument with a finite result, the least with a normal one, and the least with one that isn't 0.
-template <class T> struct ExpLimits { T largest, least_normal, least; };
+template <class T> struct ExpLimits {
+  T largest, least_normal, least;
+
+  // Beyond them all finite arguments overflow, or vanish.
+  constexpr std::array<Plateau<T>, 2> plateaus() const {
+    constexpr T max = std::numeric_limits<T>::max();
+    return {{{next_larger(largest), max}, {next_larger(least), -max}}};
+  }
+};
 
 // The special cases of any exponential; `power` does what lies within its limits. Beyond them no flag is raised.
 template <auto power, class T> int any_exponential(T x, T& y, const ExpLimits<T>& limits) {

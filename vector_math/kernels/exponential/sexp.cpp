@@ -8,6 +8,7 @@ namespace {
 struct Exp : Unary<float> {
   static constexpr char name[] = "vsExp";
   static constexpr ExpLimits<float> limits = {0x1.62e42ep+6f, -0x1.5d589ep+6f, -0x1.9fe368p+6f};
+  static constexpr auto plateaus = limits.plateaus();
 
   static I8 rare_lanes(F8 x) { return beyond(x, -limits.least_normal); }
   int rare(float x, float& y) const { return any_exponential<rare_exp_f>(x, y, limits); }

@@ -7,6 +7,8 @@ namespace {
 template <class T> struct Acosh : Unary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsAcosh" : "vdAcosh";
   static constexpr std::optional<double> fill = 2.5;
+  static constexpr std::array<Plateau<T>, 2> plateaus = {
+      {{0, 1 - std::numeric_limits<T>::epsilon() / 2}, {-T(0), -std::numeric_limits<T>::infinity()}}};
   static Mask<T> rare_lanes(Register<T> x) { return ~((x > 1) & (x <= std::numeric_limits<T>::max())); }
 
   int rare(T x, T& y) const {

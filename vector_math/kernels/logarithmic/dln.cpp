@@ -6,6 +6,7 @@ namespace {
 
 struct Ln : Unary<double> {
   static constexpr char name[] = "vdLn";
+  static constexpr auto plateaus = negative_numbers<double>;
   int rare(double x, double& y) const { return any_logarithm(x, y, rare_ln); }
 };
 

@@ -35,6 +35,7 @@ double rare_log2(double x) {
 // Coefficients stand with the lowest power first.
 struct Log10 : Unary<double> {
   static constexpr char name[] = "vdLog10";
+  static constexpr auto plateaus = negative_numbers<double>;
   int rare(double x, double& y) const { return any_logarithm(x, y, rare_log10); }
 
   // High accuracy reduces to c + r with a short c near 1/ln 10, so that r itself is the first term of the logarithm.
@@ -55,6 +56,7 @@ struct Log10 : Unary<double> {
 
 struct Log2 : Unary<double> {
   static constexpr char name[] = "vdLog2";
+  static constexpr auto plateaus = negative_numbers<double>;
   int rare(double x, double& y) const { return any_logarithm(x, y, rare_log2); }
 
   static constexpr double c = 0x1.71p+0, unit = 0x1p-9;

@@ -26,6 +26,7 @@ float rare_ln_of_sum(float x) {
 
 template <class T> struct Log1p : Unary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsLog1p" : "vdLog1p";
+  static constexpr std::array<Plateau<T>, 1> plateaus = {{{next_larger(T(-1)), -std::numeric_limits<T>::infinity()}}};
   static constexpr T least = -1 + std::numeric_limits<T>::epsilon() / 2;
   // Up to here, scaled_reciprocal() multiplies by a normal number.
   static constexpr T largest = T(sizeof(T) == 4 ? 0x1p+118 : 0x1.ffffffffffp+1012);

@@ -6,6 +6,7 @@ namespace {
 
 template <class T> struct Logb : Unary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsLogb" : "vdLogb";
+  static constexpr bool keeps_nans = false;  // their sign is cleared
   static constexpr T bias = Format<T>::max_exponent;
 
   Mask<T> lanes(Register<T> x, Register<T>& y) const {

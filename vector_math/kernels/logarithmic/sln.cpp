@@ -8,6 +8,7 @@ namespace {
 
 struct Ln : Unary<float> {
   static constexpr char name[] = "vsLn";
+  static constexpr auto plateaus = negative_numbers<float>;
   int rare(float x, float& y) const { return any_logarithm(x, y, rare_ln); }
 
   // As not_positive_normal(), but a quiet NaN raises no flag. One binade up, infinities and NaNs turn negative.

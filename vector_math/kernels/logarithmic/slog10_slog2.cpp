@@ -18,12 +18,14 @@ constexpr ScalarLogarithm<float, 10, 11> rare_log2 = {
 
 struct Log10 : Unary<float> {
   static constexpr char name[] = "vsLog10";
+  static constexpr auto plateaus = negative_numbers<float>;
   static constexpr Pair<float> log_of_2 = {0x1.3442p-2f, -0x1.95ecp-19f};  // both have exact products with exponents
   int rare(float x, float& y) const { return any_logarithm(x, y, rare_log10); }
 };
 
 struct Log2 : Unary<float> {
   static constexpr char name[] = "vsLog2";
+  static constexpr auto plateaus = negative_numbers<float>;
   int rare(float x, float& y) const { return any_logarithm(x, y, rare_log2); }
 };
 

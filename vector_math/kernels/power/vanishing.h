@@ -48,7 +48,7 @@ template <class V> MaskOf<V> without_vanishing(MaskOf<V> rare, V x, V y, V& resu
 // in `result`: 0 if the power vanishes, and 1 if it must be computed.
 template <class T> struct Powr : Binary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsPowr" : "vdPowr";
-  static constexpr bool has_slow_lanes = true;
+  static constexpr bool has_slow_lanes = true, keeps_nans = false;
   Mask<T> slow_lanes(Mask<T> rare, Register<T> x, Register<T> y, Register<T>& result) const {
     result = vanishing(rare, x, y) ? all(T(0)) : all(T(1));
     return ~Mask<T>{};

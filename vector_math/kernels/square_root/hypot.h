@@ -1,5 +1,5 @@
 // sqrt(a^2 + b^2). The first lanes serve sums of middle size. The slow lanes, the same for all accuracies, serve all
-// other finite elements but zeros.
+// other finite elements.
 #pragma once
 #include <cfloat>
 
@@ -53,20 +53,20 @@ template <class T> struct Hypot : Binary<T> {
   static constexpr bool has_slow_lanes = true;
   Mask<T> slow_lanes(Register<T> a, Register<T> b, Register<T>& y) const {
     constexpr T largest = std::numeric_limits<T>::max();
-    Mask<T> rare = beyond(a, largest) | beyond(b, largest) | ((a == 0) & (b == 0));
-    if (bits(rare)) [[unlikely]] {
-      a = rare ? all(T(1)) : a;
-      b = only(~rare, b);
-    }
-    y = wide_hypot(abs(a), abs(b));
-    return rare;
+    const Mask<T> zeros = (a == 0) & (b == 0), infinite = beyond(a, largest) | beyond(b, largest);
+    y = Register<T>{};
+    if (!bits(~(zeros | infinite))) return infinite;
+    a = zeros | infinite ? all(T(1)) : a;
+    b = only(~infinite, b);
+    y = only(~zeros, wide_hypot(abs(a), abs(b)));
+    return infinite;
   }
 
   void rare(T a, T b, T& y) const {
     if (std::isinf(a) || std::isinf(b))
       y = INFINITY;
     else
-      y = std::isunordered(a, b) ? first_nan(a, b) : 0;
+      y = first_nan(a, b);
   }
 };
 

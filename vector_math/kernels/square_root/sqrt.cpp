@@ -7,6 +7,14 @@ namespace {
 
 template <class T> struct Sqrt : Unary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsSqrt" : "vdSqrt";
+  static constexpr auto plateaus = negative_numbers<T>;
+
+  // Zeros are their own roots.
+  static constexpr bool has_slow_lanes = true;
+  Mask<T> slow_lanes(Register<T> x, Register<T>& y) const {
+    y = x;
+    return Mask<T>(abs(x)) != 0;
+  }
 
   int rare(T x, T& y) const {
     if (std::isless(x, T(0))) {
@@ -49,11 +57,12 @@ struct FloatEP : Sqrt<float> {
 };
 
 // In double, sqrt(x) = x r (1 - e)^(-1/2) for an estimate r of 1/sqrt(x) with the error e.
-template <D4 root(D4 x, D4 r, D4 e)> struct DoubleSqrt : Sqrt<double> {
+template <D4 root(D4 x, D4 r, D4 e), D4 seed(D4 x) = inverse_root_seed> struct DoubleSqrt : Sqrt<double> {
   static constexpr double least = 0x1.01p-1022;  // below, x times a factor under 1 could be flushed
+  static constexpr bool keeps_masks = true;
 
   L4 lanes(D4 x, D4& y) const {
-    D4 r = inverse_root_seed(x);
+    D4 r = seed(x);
     y = root(x, r, seed_error(x, r));
     return not_between(x, least, largest_seeded);
   }
@@ -67,12 +76,14 @@ template <D4 root(D4 x, D4 r, D4 e)> struct DoubleSqrt : Sqrt<double> {
     return PUX_STATUS_OK;
   }
 };
+// The estimate for infinities and NaNs is smaller. Its square would be subnormal, which takes ten times as long.
+D4 limited_seed(D4 x) { return max(inverse_root_seed(x), all(0x1p-511)); }
 D4 root_ha(D4 x, D4 r, D4 e) { return fma(x, r, r * (e * inverse_root_series(e)) * x); }
 D4 root_la(D4 x, D4 r, D4 e) { return r * (x * fma(inverse_root_series(e), e, all(1.0))); }
 D4 root_ep(D4 x, D4 r, D4 e) { return r * (x * inverse_root_factor_ep(e)); }
-using DoubleHA = DoubleSqrt<root_ha>;  // largest error found: 0.53 ulp at 0x1.fd22ef234dadap+411
-using DoubleLA = DoubleSqrt<root_la>;  // largest error found: 2.03 ulp at 0x1.ff2389b090e6ap+1019
-using DoubleEP = DoubleSqrt<root_ep>;  // largest relative error found: 3.1e-11 at 0x1.e19db5b184065p+1
+using DoubleHA = DoubleSqrt<root_ha, limited_seed>;  // largest error found: 0.53 ulp at 0x1.fd22ef234dadap+411
+using DoubleLA = DoubleSqrt<root_la>;                // largest error found: 2.03 ulp at 0x1.ff2389b090e6ap+1019
+using DoubleEP = DoubleSqrt<root_ep>;                // largest relative error found: 3.1e-11 at 0x1.e19db5b184065p+1
 
 }  // namespace
 
