@@ -36,8 +36,9 @@ template <class Args, class Res> struct Function {
 
   template <class T> using Lanes = ::Lanes<T>;  // the form in which lanes() takes elements of type T
   using Environment = FpEnvironment;
-  static constexpr bool hands_over = true;  // a strided call with unit increments goes to the dense kernel
-  static constexpr int together = 4;        // registers of each array in flight: they hide each other's latencies
+  static constexpr bool hands_over = true;       // a strided call with unit increments goes to the dense kernel
+  static constexpr bool has_steady_loop = true;  // for arrays that advance by one element or hold one number
+  static constexpr int together = 4;             // registers of each array in flight: they hide each other's latencies
 
   // What the idle lanes of a dense, real tail compute. Without such a value, and in all other tails, they repeat a live
   // element, and so raise no flag of their own.
@@ -326,10 +327,9 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   template <template <class> class Form> static constexpr bool is = std::is_same_v<Array<float>, Form<float>>;
   static constexpr bool dense = is<Dense>, steady = is<Steady>;
 
-  // Steady arrays get a loop of their own where the lanes do everything, since to gather and to scatter elements one by
-  // one would take longer than the maths. With one argument there's little to gain: unit increments lead to the dense
-  // kernel.
-  static constexpr bool minds_steps = is<Strided> && lanes_do_all && sizeof...(A) > 1;
+  // Steady arrays get a loop of their own, since to gather and to scatter elements one by one can take longer than the
+  // maths. With one argument there's little to gain: unit increments lead to the dense kernel.
+  static constexpr bool minds_steps = is<Strided> && sizeof...(A) > 1 && F::has_steady_loop;
 
   template <class T> static Register<T> load(Array<const T> array, i64 i) {
     if constexpr (dense) return Lanes<T>::load(&array[i]);

@@ -91,6 +91,7 @@ struct Atan2FromTwoBreakpoints : Atan2<T> {
 // Half turns
 
 template <class T> struct Atan2pi : Binary<T> {
+  static constexpr bool has_steady_loop = false;  // it would spill more than it spares
   static constexpr const char* name = sizeof(T) == 4 ? "vsAtan2pi" : "vdAtan2pi";
   int rare(T a, T b, T& y) const {
     y = T(atan2pi_scalar(a, b));
