@@ -66,7 +66,5 @@ template <class T> T raise_overflow() {                                         
   constexpr T huge = std::numeric_limits<T>::max();
   return opaque(opaque(huge) * huge);
 }
-template <class T> T raise_underflow() {  // +0
-  constexpr T tiny = std::numeric_limits<T>::min();
-  return opaque(opaque(tiny) * tiny);
-}
+// +0. A product that underflows would hold up the processor for some 25 ns, but a conversion doesn't.
+template <class T> T raise_underflow() { return opaque(float(opaque(0x1p-1000))); }

@@ -104,6 +104,25 @@ TEST(Power, Pow) {
                      .unfitting_flags = flags_of_pair<double>});
 }
 
+// Small powers are multiplied out, unless a larger one stands beside them. The bits are the same.
+template <class T> void small_powers_agree(const PuxTTable<void(int, const T*, const T*, T*)>& record) {
+  constexpr int n = 1 << 16;
+  std::mt19937_64 random;
+  std::vector<T> x(n), y(n), alone(n), beside(n);
+  for (int i = 0; i < n; ++i) {
+    x[i] = -std::uniform_real_distribution<T>(0, 8)(random);
+    y[i] = T(1 + random() % 7);
+  }
+  record.kernel[HA](n, x.data(), y.data(), alone.data());
+  for (int i = 0; i < n; i += 4) y[i] = 8;
+  record.kernel[HA](n, x.data(), y.data(), beside.data());
+  for (int i = 0; i < n; ++i) ASSERT_TRUE(i % 4 == 0 || alone[i] == beside[i]) << x[i] << '^' << y[i];
+}
+TEST(Power, SmallPowersAgree) {
+  small_powers_agree(qor_pux_kernel_sPow_ttab);
+  small_powers_agree(qor_pux_kernel_dPow_ttab);
+}
+
 template <class T> Elements<T> powers_of_positive() {
   using L = std::numeric_limits<T>;
   const T largest = L::max(), least = L::denorm_min(), inf = L::infinity();

@@ -1,21 +1,22 @@
 // x^y in double precision, by the rules of pow and by those of powr.
+#include "vector_math/kernels/power/out_of_range.h"
 #include "vector_math/kernels/power/power.h"
-#include "vector_math/kernels/power/vanishing.h"
 
 namespace {
 
 struct Pow : Binary<double> {
   static constexpr char name[] = "vdPow";
   static double power(double x, double y) { return scalar_power(x, y).head_scaled(); }
-  static constexpr bool has_slow_lanes = true;
+  static constexpr bool has_slow_lanes = true, has_marks = true;
   L4 slow_lanes(L4 rare, D4 x, D4 y, D4& result) const {
     return without_vanishing(rare & everyday_powers<product_of_halves<D4>>(x, y, result), x, y, result);
   }
-  int rare(double x, double y, double& result) const { return by_rules_of_pow(x, y, power).store(result); }
+  int rare(double x, double y, double& result) const { return rare_pow(x, y, result, power); }
 };
 
 // Largest error found: 1.12 ulp at (0x1.001cd11f3894ep+0, 0x1.802b8392672efp+20).
 template <class Rules> struct HA : Rules {
+  static constexpr bool keeps_masks = true;
   static constexpr double limit = 0x1.f3ffeffffffffp+9;  // of |y log2 x|, below 1000: the result is safely normal
 
   L4 lanes(D4 x, D4 y, D4& result) const {

@@ -15,28 +15,66 @@ inline I8 rare_base(F8 x) { return not_between(x, FLT_MIN, 0x1.fffffcp+127f); }
 
 template <class V> MaskOf<V> whole(V x) { return rounded<toward_zero | silently>(x) == x; }
 
-// The powers beyond those of positive numbers that everyday data have: positive ones of 0, and whole ones of negative
-// numbers. These are the steps of by_rules_of_pow() and scalar_power() for a whole register, with the same results; the
-// lanes that would need more care stay rare, and compute 2^1 here.
+// 0 and infinity are their own positive powers.
+template <class V> MaskOf<V> is_own_power(V x, V y) {
+  using L = std::numeric_limits<ElementOf<V>>;
+  return ((MaskOf<V>(x) == 0) | (MaskOf<V>(x) == MaskOf<V>(all(L::infinity())))) &
+         ~not_between(y, L::min(), L::infinity());
+}
+
+// x^y for the wanted lanes of negative x and whole y from 1 to 7, as products in two parts. Returns the lanes where the
+// scalar steps surely have the same result: the error that they make before they round would change no bit of it.
+template <class V> MaskOf<V> small_powers(MaskOf<V> wanted, V x, V y, V& result) {
+  using T = ElementOf<V>;
+  using F = Format<T>;
+  constexpr int digits = std::numeric_limits<T>::digits;
+  constexpr T largest_error = T(1.5) * power_of_two<T>(-6 - digits);  // found: 2^-58.99 in double, 2^-30.4 in float
+  constexpr T least = power_of_two<T>((F::min_exponent + 2 * digits) / 7);  // the rest is normal, too
+  constexpr T largest = power_of_two<T>(F::max_exponent / 7);
+  const MaskOf<V> small = wanted & ~(not_between(x, -least, -largest) | not_between(y, T(1), T(7)));
+
+  const MaskOf<V> n = integers(only(small, y) + integer_shifter<T>), odd = (n & 1) != 0;
+  const Pair<V> one = {all(T(1)), V{}};
+  Pair<V> square = {small ? -x : one.head, V{}}, power = select(odd, square, one);
+  for (int bit : {2, 4}) {
+    square = square * square;
+    power = select((n & bit) != 0, power * square, power);
+  }
+  const V error = only(power.rest != 0, power.head * largest_error);
+  const V size = power.head + (power.rest + error);
+  result = odd ? -size : size;
+  return small & (size == power.head + (power.rest - error));
+}
+
+// The powers beyond those of positive numbers that everyday data have: positive ones of 0 and infinity, and whole ones
+// of negative numbers. The results are those of by_rules_of_pow() and scalar_power(). Lanes that would need more care
+// stay rare, with a result of 1.
 template <auto product, class V> MaskOf<V> everyday_powers(V x, V y, V& result) {
   using T = ElementOf<V>;
   using L = std::numeric_limits<T>;
   constexpr T limit = L::max_exponent - 3;                         // of |y log2 x|: the result is normal
   constexpr T largest_exponent = power_of_two<T>(L::digits + 11);  // beyond it, only x = -1 stays within that limit
-  MaskOf<V> usual =
-      ~not_between(-x, L::min(), L::max()) & (x != -1) & whole(y) & ~not_between(abs(y), T(1), largest_exponent);
-  MaskOf<V> of_zero = (MaskOf<V>(x) == 0) & ~not_between(y, L::min(), L::infinity());
-  result = V{};
-  if (!bits(usual)) return ~of_zero;
+  const MaskOf<V> whole_y = whole(y) & ~not_between(abs(y), T(1), L::infinity());
+  const MaskOf<V> odd = ~whole(only(whole_y, y) / 2);
+  const MaskOf<V> own = is_own_power(abs(x), y) | (whole_y & (x == -1));
+  MaskOf<V> usual = whole_y & ~(own | not_between(x, -L::min(), -L::max()) | beyond(y, largest_exponent));
+  result = own ? (odd ? x : abs(x)) : all(T(1));
+  if (!bits(usual)) return ~own;
 
-  V size = usual ? -x : all(T(2)), exponent = usual ? y : all(T(1));
+  V small_result;
+  if (!bits(usual & ~small_powers(usual, x, y, small_result))) {
+    result = usual ? small_result : result;
+    return ~(usual | own);
+  }
+
+  V exponent = usual ? y : all(T(1));
   auto [z, z_rest] =
-      product(exponent, log2_in_stages(significand(size), biased_exponent(size) - Format<T>::max_exponent));
-  MaskOf<V> out_of_range = beyond(z, limit);
-  auto [head, rest, steps] = exp2_in_steps(only(~out_of_range, z), only(~out_of_range, z_rest));
+      product(exponent, log2_in_stages(significand(x), biased_exponent(abs(x)) - Format<T>::max_exponent));
+  usual &= ~beyond(z, limit);
+  auto [head, rest, steps] = exp2_in_steps(z, z_rest);
   V power = scale<7>(head, steps);
-  result = only(usual, whole(exponent / 2) ? power : -power);
-  return ~(usual | of_zero) | out_of_range;
+  result = usual ? (odd ? -power : power) : result;
+  return ~(usual | own);
 }
 
 // In two-part arithmetic: x^y = 2^(y log2 x)

@@ -43,16 +43,16 @@ std::array<Real, 4> short_reciprocal(int j) {
   return {head, ln - head, reciprocal, 0};
 }
 
-// The scalar routines lead the significand to a target by three reciprocals, each in 2^bits steps of 2^-width about 1.
-// The first knows only significands from 1 to 2; from the middle on it leaves an octave to the exponent.
+// The scalar routines lead the significand to a target by three reciprocals, each in 2^bits steps of 2^-width about 1,
+// which are half as long below 1. The first stage has `above` steps from 1 up, the others one more than a quarter.
 template <class T> void leading_reciprocals(const char* name, int bits, int width, int digits, const Real& target) {
-  int n = 1 << bits;
-  columns<T>(name, n + 1, [=](int j) {
-    bool first = bits == width, above = first || j <= n / 4;
-    Real centre = above ? 1 + ldexp(Real(j), -width) : 1 - ldexp(Real(n - j), -width - 1);
-    Real reciprocal = leading(digits, target / centre), log = log2(target / reciprocal) - (first && 2 * j >= n);
+  int n = 1 << bits, above = bits == width ? n / 2 : n / 4 + 1;
+  column<T>(name, 3 * n, [=](int i) {
+    int j = i % n;
+    Real centre = j < above ? 1 + ldexp(Real(j), -width) : 1 - ldexp(Real(n - j), -width - 1);
+    Real reciprocal = leading(digits, target / centre), log = log2(target / reciprocal);
     Real head = truncated_multiple(log, sizeof(T) == 4 ? -17 : -42);
-    return std::array{reciprocal, head, log - head};
+    return std::array{reciprocal, head, log - head}[i / n];
   });
 }
 

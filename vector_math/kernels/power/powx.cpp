@@ -1,7 +1,7 @@
 // x^b with one exponent b for all elements, by the rules of pow.
+#include "vector_math/kernels/power/out_of_range.h"
 #include "vector_math/kernels/power/power.h"
 #include "vector_math/kernels/power/special_exponents.h"
-#include "vector_math/kernels/power/vanishing.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ template <class T, Slot slot> struct Powx : WithScalar<T> {
 
   // Both precisions compute in double, and neither reports an overflow.
   static T power(double x, double y) { return T(scalar_power(x, y).sum_scaled()); }
-  static constexpr bool has_slow_lanes = true;
+  static constexpr bool has_slow_lanes = true, has_marks = true;
   Mask<T> slow_lanes(Mask<T> rare, Register<T> x, Register<T>& result) const {
     return without_vanishing(rare & everyday(x, result), x, all(b), result);
   }
@@ -33,7 +33,7 @@ template <class T, Slot slot> struct Powx : WithScalar<T> {
     }
   }
   int rare(T x, T& result) const {
-    int status = by_rules_of_pow(x, b, power).store(result);
+    int status = rare_pow(x, b, result, power);
     return status == PUX_STATUS_OVERFLOW ? PUX_STATUS_OK : status;
   }
 };
@@ -42,6 +42,7 @@ constexpr double exponent_limit = 0x1.feffeffffffffp+9;  // of |b log2 x|, below
 
 // Largest error found: 1.11 ulp at (0x1.001edbe92e47ap+0, 0x1.66c08e39614d3p+20).
 struct DoubleHA : Powx<double, high_accuracy> {
+  static constexpr bool keeps_masks = true;
   L4 lanes(D4 x, D4& result) const {
     auto [head, f, steps] = accurate_exponent(x, all(b));
     result = accurate_exp2(steps, f);

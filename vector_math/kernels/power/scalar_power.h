@@ -21,31 +21,39 @@ template <class T> constexpr T short_log2_e = T(sizeof(T) == 4 ? 0x1.71p+0 : 0x1
 constexpr double exp2_series[] = {0x1.5d87fe78a6731p-10, 0x1.3b2ab6fba4e77p-7, 0x1.c6b08d704a0bfp-5,
                                   0x1.ebfbdff82c58ep-3, ln2<double>};
 
-// A number's pattern, or those of a register's lanes, as signed integers.
+// A number's pattern, or those of a register's lanes, unsigned and signed.
+template <class V> auto patterns(V v) {
+  if constexpr (std::is_arithmetic_v<V>)
+    return pattern(v);
+  else
+    return Patterns<ElementOf<V>>(v);
+}
 inline i32 integers(float x) { return i32(pattern(x)); }
 inline i64 integers(double x) { return i64(pattern(x)); }
 inline I8 integers(F8 x) { return I8(x); }
 inline L4 integers(D4 x) { return L4(x); }
 
-// One of three reductions. The `bits` bits of a number's fraction that follow the first `skip`, rounded, pick a row: a
-// short reciprocal, and the head and the rest of -log2 of that.
+// One of three reductions. The `bits` bits of a number's fraction that follow the first `skip`, rounded, pick a row of
+// the table's three columns: a short reciprocal, and the head and the rest of -log2 of that.
 template <class T> struct ReductionStage {
-  const T (*table)[3];
+  const T* table;
   int skip, bits;
-
-  template <class V> auto row_of(V v) const {
-    auto leading = integers(v) >> (Format<T>::fraction_bits - 1 - skip - bits);
-    return ((leading & ((2 << bits) - 1)) + 1) >> 1;
-  }
 
   template <class V> struct Row { V reciprocal, log_head, log_rest; };
   template <class V> Row<V> row_for(V v) const {
-    auto row = row_of(v);
-    if constexpr (std::is_arithmetic_v<V>) {
-      return {table[row][0], table[row][1], table[row][2]};
-    } else {
-      return {pick(table[0], 3 * row), pick(table[0] + 1, 3 * row), pick(table[0] + 2, 3 * row)};
-    }
+    using Pattern = typename Format<T>::Pattern;
+    const int dropped_bits = Format<T>::fraction_bits - skip - bits;
+    const auto row = (patterns(v) + (Pattern(1) << (dropped_bits - 1))) >> dropped_bits & ((Pattern(1) << bits) - 1);
+    auto column = [&](int k) {
+      const T* values = table + (k << bits);
+      if constexpr (std::is_arithmetic_v<V>)
+        return values[row];
+      else if constexpr (sizeof(T) == 8)
+        return pick(values, L4(row));
+      else
+        return bits == 3 ? shuffled<8>(values, I8(row)) : shuffled<16>(values, I8(row));
+    };
+    return {column(0), column(1), column(2)};
   }
 };
 
@@ -76,7 +84,8 @@ template <class V> Pair<V> log2_in_stages(V m, V exponent) {
   using T = ElementOf<V>;
   using C = ScalarPowerConstants<T>;
   // From the middle of its table on, the first stage leaves an octave to the exponent.
-  auto upper_half = C::stages[0].row_of(m) >= 1 << (C::stages[0].bits - 1);
+  const auto upper_half = m >= T(1.5) - power_of_two<T>(-1 - C::stages[0].bits);
+  m = upper_half ? m / 2 : m;
 
   // product = m reciprocals, and log2 x = (exponent - log2 reciprocals) + log2(product/c).
   V product = m, reciprocals = V{} + 1, sum = upper_half ? exponent + 1 : exponent, lost = {}, rests[3];

@@ -1,22 +1,23 @@
 // x^y in single precision, by the rules of pow and by those of powr.
+#include "vector_math/kernels/power/out_of_range.h"
 #include "vector_math/kernels/power/power.h"
-#include "vector_math/kernels/power/vanishing.h"
 
 namespace {
 
 struct Pow : Binary<float> {
   static constexpr char name[] = "vsPow";
   static float power(float x, float y) { return scalar_power<float, normalized_product>(x, y).head_scaled(); }
-  static constexpr bool has_slow_lanes = true;
+  static constexpr bool has_slow_lanes = true, has_marks = true;
   I8 slow_lanes(I8 rare, F8 x, F8 y, F8& result) const {
     return without_vanishing(rare & everyday_powers<normalized_product<F8>>(x, y, result), x, y, result);
   }
-  int rare(float x, float y, float& result) const { return by_rules_of_pow(x, y, power).store(result); }
+  int rare(float x, float y, float& result) const { return rare_pow(x, y, result, power); }
 };
 
 // Largest error found: 1.10 ulp at (0x1.ff701ep-1, 0x1.3427f4p+16). Powr leaves subnormal bases to scalar steps in
 // float, which reach 1.69 ulp at (0x1.936ep-131, -0x1.f6b016p-1).
 template <class Rules> struct HA : Rules {
+  static constexpr bool keeps_masks = true;
   static constexpr int together = 2;  // more would spill
   I8 lanes(F8 x, F8 y, F8& result) const { return plain_power(x, y, result); }
 };
