@@ -45,7 +45,7 @@ template <class T> class AnyOrder : public Intervals<T> {
   }
   T add_whole(T sum, i64 begin, i64 end, Run run) const {
     const bool up = is_between(run) || run == Run::beside_span;
-    // Their divisions take the time, so several are worked out together. They are still added one by one.
+    // Divisions take most of the time, so a register of integrals is found at once. They are still added one by one.
     using V = Register<T>;
     constexpr i64 count = lane_count<V, T>;
     while (end - begin >= count) {

@@ -119,7 +119,7 @@ template <class T> struct SortedRule {
   const T* x;
   i64 nx;
   i64 cell;
-  SearchBucketTable table;  // of the hybrid search, with its count and scale
+  SearchBucketTable table;  // the hybrid search's, with its count and scale, which only find_distant_cells() reads
   i64 bucket_count;
   T bucket_scale;
 

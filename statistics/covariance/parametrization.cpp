@@ -3,11 +3,11 @@
 //   1. find its eigenvectors V and eigenvalues L
 //   2. raise those eigenvalues that are below a least one
 //   3. make the matrix V L V' again, scaled so that its diagonal is 1
+//   4. where rounding could hide that this is indefinite, try a Cholesky factor; if there is none, repeat steps 2 and 3
+//      with a least eigenvalue at least twice as large
 //
 // Rounding gives each eigenvalue an error of up to p epsilon times the largest. Of 100 share prices and their mean, the
-// one that should be 0 may be above the least one, and nothing would be raised. So where an error could hide that a
-// matrix is indefinite, it must also have a Cholesky factor, or steps 2 and 3 are done again with a larger least
-// eigenvalue.
+// one that should be 0 may be above the least one, and nothing would be raised.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -79,8 +79,9 @@ template <class T> void rebuild(i64 p, const T* vectors, const T* eigenvalues, T
   by_precision<T>(qor_blas_ssyrk, qor_blas_dsyrk)("U", "N", &p, &p, &one, scaled, &p, &zero, matrix, &p);
 }
 
-// Whether a matrix with a diagonal of 1 has a Cholesky factor, also if rounding takes half the least eigenvalue from
-// it. Reads what lies below the diagonal, and keeps only that.
+// Whether a matrix with a diagonal of 1 has a Cholesky factor with some to spare: also with half the least eigenvalue
+// taken from its diagonal, so that it has one in any order of the variables. Reads what lies below the diagonal, and
+// keeps only that.
 template <class T> bool has_factor(i64 p, T* matrix) {
   const T diagonal = 1 - least_eigenvalue<T> / 2;
   for_lower_triangle(p, [=](i64 i, i64 j) { matrix[j * p + i] = i == j ? diagonal : matrix[i * p + j]; });

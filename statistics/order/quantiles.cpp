@@ -25,8 +25,8 @@ template <class T> struct Position {
 // Are selections faster than a sort? One is from 1500 values on, and one more each time that these double.
 bool selections_pay(i64 n, i64 count) { return count <= i64(std::bit_width(u64(n / 1500))); }
 
-// If data hold 0 and -0, a quantile that is zero has the sign that it has among sorted values. Only in these cases it
-// has that of whichever zero the selection meets.
+// If data hold 0 and -0, a quantile that is zero has the sign that it has among sorted values. These cases keep the
+// first zero that the selection meets instead, whatever its sign: callers rely on their bits.
 bool may_be_any_zero(i64 n, i64 count) { return n >= 10'000 && count <= std::clamp<i64>(n / 100'000, 1, 5); }
 
 template <class T> Selected select_quantiles(const Variable<T>& v, i64 n, const T* orders, i64 count, T* results) {

@@ -109,7 +109,7 @@ template <class T> class Selection {
     const i64 k = rank - below, k_next = next_rank - below;
     if (k < 0 || k_next >= count) return Selected::nothing;
 
-    // Of flags, each bound is 0 or 1, and equals half of the values. These need no order.
+    // Of flags, each bound is 0 or 1, and so is every value near it. Such ranks need no selection.
     const Run lows{low, 0, count_equal(count, low)}, highs{high, count - count_equal(count, high), count};
     const bool is_low = k < lows.end, is_high = k >= highs.first;
     if ((is_low || is_high) && (k_next < lows.end || k_next >= highs.first)) {

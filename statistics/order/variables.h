@@ -41,7 +41,7 @@ template <class From, class To> void copy_series(i64 count, i64 n, const From& f
 template <class T> struct Variable {
   i64 place;  // among them
   const T* x;
-  T *sorted, *buffer;  // room for its values in order, and for sorting them
+  T *sorted, *buffer;  // room for its values in order, which may be x, and for sorting them
 
   void sort(i64 n) const {
     if (sorted != x) std::copy_n(x, n, sorted);

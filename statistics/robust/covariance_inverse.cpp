@@ -15,8 +15,8 @@ namespace {
 // A variance up to this counts as none: a thousand steps of the subnormal numbers.
 template <class T> constexpr T tiny = 1000 * std::numeric_limits<T>::denorm_min();
 
-// A matrix is nearly singular if an eigenvalue is at most the least one, in units that bring its variances near 1. It
-// then gets a ridge: in these units, all variances grow by this share of the next eigenvalue.
+// A matrix is nearly singular if an eigenvalue is at most least_eigenvalue, in units that bring its variances near 1.
+// It then gets a ridge: in these units, all variances grow by this share of the next eigenvalue.
 template <class T> constexpr T ridge_share = T(0.01);
 
 template <class T> i32 test_rank(i64 p, T* matrix) {
@@ -75,9 +75,10 @@ template <class T> void InvCov3(T* m) {
   const T squares = std::fma(b * b, f, e * e * a), rest = std::fma(-(c * c), d, -squares);
   const T determinant = std::fma(c, 2 * (e * b), std::fma(d * a, f, rest)), r = 1 / determinant;
 
-  // The smaller the determinant beside the product of the variances, the more digits the cofactors lose. A factor loses
-  // fewer. Floats need it early: where three columns correlate by 0.995, squared distances are off by 0.1 % with the
-  // cofactors, and by 0.0005 % with the factor.
+  // The smaller the determinant beside the product of the variances, the more digits the cofactors lose. Where all
+  // three columns are alike, a factor loses fewer. Floats need it early: with correlations of 0.995, squared distances
+  // are off by 0.1 % with the cofactors, and by 0.0005 % with the factor. Doubles compare as if the variances were 1:
+  // callers rely on their last bits.
   const T half_of_digits = std::sqrt(std::numeric_limits<T>::epsilon());
   const T least_determinant = sizeof(T) == 4 ? std::sqrt(half_of_digits) * (a * d * f) : half_of_digits;
   if (std::abs(determinant) < least_determinant && invert_by_factor(3, m) == SS_OK) return;

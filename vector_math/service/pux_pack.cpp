@@ -17,7 +17,7 @@ constexpr float cost = 1111;  // the figure in every record here
 // selected. For elements a b c d of which b and d are, packing makes b d, and unpacking b d makes - b - d.
 struct Selection {
   signed char packed[8], unpacked[8];  // which word each one is taken from
-  signed char selected[8], first[8];   // -1 in the words of selected elements, and in as many at the beginning
+  signed char selected[8], first[8];   // -1 in the words of selected elements; and in as many words from the start
 };
 
 // For elements of `size` words, by the bits of those that are selected.
