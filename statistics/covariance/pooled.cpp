@@ -178,7 +178,7 @@ i32 pool(const SSTask& task, u64 estimates, const Observations<T>& x, i64 count,
   const i64 p = selection.p;
   if (p == 0) return SS_OK;
   constexpr i64 fewest_threaded_variables = 11;
-  const Threads threads(services, p >= fewest_threaded_variables ? count : 1);
+  const Threads threads(services, x.p >= fewest_threaded_variables ? count : 1);
   const Groups groups(task, x.n, count);
   const States<State> states(p, threads.count() + 1, estimates & any_covariance, room_length(p), nullptr);
   if (!groups || !states) return SS_ERR_NO_MEMORY;
