@@ -260,12 +260,12 @@ i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observati
   if (SelectedVariables<T>::pay(task, x, needs)) {
     const T* const given_mean = method & SS_METHOD_TWO_PASS ? task.mean : SSArray();
     SelectedVariables<T> selected(task, x, needs, given_mean, services);
-    if (!selected) return SS_ERR_NO_MEMORY;
     SSTask& copy = selected.copy();
-    const i32 status = compute<T>(copy, needs, method, observations_of<T>(copy, x.weights), services);
-    if (status == SS_OK) selected.write_results();
-    return status;
-  }
+    if (selected && compute<T>(copy, needs, method, observations_of<T>(copy, x.weights), services) == SS_OK) {
+      selected.write_results();
+      return SS_OK;
+    }
+  }  // The copy may take gigabytes. Without memory for it, all variables are computed.
   const Continuation<T> earlier(task, needs, method, x.p);
   if (const i32 status = earlier.check()) return status;
   const Threads threads(services, useful_threads(x, needs & MATRICES));

@@ -283,6 +283,15 @@ TYPED_TEST(BasicStatistics, LeaveOtherVariablesAlone) {
   });
 }
 
+TYPED_TEST(BasicStatistics, OfSelectedVariablesNeedNoMemoryForACopy) {
+  Problem<TypeParam> q(14, 100, rows, false);
+  q.select({1, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1});
+  core_fail_allocation(1);
+  ASSERT_EQ(q.run(all_estimates, SS_METHOD_ONE_PASS), SS_OK);
+  core_fail_allocation(0);
+  expect_results(q, all_estimates, error_of(SS_METHOD_ONE_PASS));
+}
+
 TYPED_TEST(BasicStatistics, FollowFromSums) {
   using T = TypeParam;
   const u64 rest = all_estimates & ~all_sums;
