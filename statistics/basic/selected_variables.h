@@ -5,7 +5,7 @@
 //   its copy, after a call       2          all              {1, 2}
 //   task, after write_results()  5          {0, 1, 0, 0, 1}  {7, 1, 7, 7, 2}
 #pragma once
-#include <iterator>
+#include <bit>
 
 #include "statistics/basic/results.h"
 #include "statistics/workspace.h"
@@ -23,6 +23,12 @@ template <class T> class SelectedVariables {
     i64 count = 0;
     for (i64 i = 0; i < p; ++i) count += is_selected(task, i);
     return count;
+  }
+
+  // The values that the results take, and a mean that is given.
+  static i64 room_length(SSBasicNeedMask results, i64 count) {
+    const i64 vectors = std::popcount(results & ~MATRICES) + 1, matrices = std::popcount(results & MATRICES);
+    return (vectors + matrices * count) * count;
   }
 
   void copy_observations(const Observations<T>& x, i64 first, i64 end) const {
@@ -63,7 +69,7 @@ template <class T> class SelectedVariables {
         results_(results),
         count_(count_selected(task, x.p)),
         workspace_(Array(variables_, x.p), Array(observations_, count_ * x.n),
-                   Array(values_, (i64(std::size(SSBasicNeedTable)) + 3 * count_) * count_)) {
+                   Array(values_, room_length(results, count_))) {
     if (!workspace_) return;
     list_selected(task, variables_);
     constexpr i64 least_values = 1 << 14;
