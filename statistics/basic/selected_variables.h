@@ -56,8 +56,8 @@ template <class T> class SelectedVariables {
   // Are the variables so few that the copy saves time? With data in portions there is none, for what the task remembers
   // is that of all variables.
   static bool pay(const SSTask& task, const Observations<T>& x, SSBasicNeedMask results) {
-    const bool has_matrix = results & MATRICES, is_short = x.n < 32 && !has_matrix;
-    if (!task.variable_selection || task.accumulated_weights || is_short) return false;
+    const bool has_matrix = results & MATRICES, is_small = x.p * x.n < 2048 && !has_matrix;
+    if (!task.variable_selection || task.accumulated_weights || is_small) return false;
     const i64 count = count_selected(task, x.p), least_share = has_matrix ? 2 : x.rows ? 8 : 32;
     return count > 0 && least_share * count + 8 <= x.p;
   }
