@@ -132,7 +132,8 @@ template <class V> PowerInSteps<V> exp2_in_steps(V z, V z_rest) {
   using C = ScalarPowerConstants<T>;
   // z + z_rest = steps/128 + f, and 2^(steps/128 + f) = 2^(steps/128) (1 + f series(f)).
   V shifted = z + to_128ths<T>, f = z_rest + (z - (shifted - to_128ths<T>));
-  auto steps = integers(shifted) - integers(to_128ths<T>);
+  using Steps = decltype(integers(z));
+  const auto steps = Steps(patterns(shifted) - pattern(to_128ths<T>));  // it wraps where the power leaves the range
   auto row_of_powers = [&] {
     if constexpr (std::is_arithmetic_v<V>) {
       return Pair<V>{C::exp2_128[steps & 127][0], C::exp2_128[steps & 127][1]};
