@@ -156,9 +156,10 @@ template <class T, class Total, class Part = Total> class Accumulation {
   // Folds `count` parts of each variable side by side, as if each were a variable.
   void fold_side_by_side(i64 first, i64 count, i64 length, Part& part, Total& total) const {
     Total one;
+    const T* const no_mean = nullptr;  // the two-pass method has no parts without matrices
     for (i64 i = 0; i < x_.p; ++i) {
       one = total.variable(i);
-      part.clear_moments(parts_at_once_, given_mean_);
+      part.clear_moments(parts_at_once_, no_mean);
       kernel_({x_.x + i * x_.n + first, count, length, true, nullptr}, 0, length, orders_, part);
       for (i64 k = 0; k < count; ++k) merge(part.variable(k), 1, orders_, one);
     }
@@ -260,8 +261,9 @@ i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observati
   if (SelectedVariables<T>::pay(task, x, needs)) {
     const T* const given_mean = method & SS_METHOD_TWO_PASS ? task.mean : SSArray();
     SelectedVariables<T> selected(task, x, needs, given_mean, services);
-    SSTask& copy = selected.copy();
-    if (selected && compute<T>(copy, needs, method, observations_of<T>(copy, x.weights), services) == SS_OK) {
+    SSTask& small_task = selected.small_task();
+    if (selected &&
+        compute<T>(small_task, needs, method, observations_of<T>(small_task, x.weights), services) == SS_OK) {
       selected.write_results();
       return SS_OK;
     }

@@ -91,7 +91,8 @@ void add_variables(const Observations<T>& x, i64 first, i64 end, typename Reader
   using V = Register<T>;
   constexpr int R = Reader::registers, K = Reader::K;
   constexpr bool weighted = weights != Weights::none, own = weights == Weights::own;
-  const Reader reader(x, variables), weight_reader({own ? x.weights : x.x, x.p, x.n, x.rows, nullptr}, variables);
+  const Reader reader(x, variables);
+  const Reader weight_reader({own ? x.weights : x.x, x.p, x.n, x.rows, nullptr}, variables);  // only for own weights
   const auto arrays = Sums::arrays(s);
   V sums[R][Sums::count], mean[R];
   for (int m = 0; m < R; ++m) {
@@ -131,8 +132,8 @@ void add_variables(const Observations<T>& x, i64 first, i64 end, typename Reader
 template <class Sums, Weights weights, template <class, int, bool> class Reader, class T>
 void add_by_blocks(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
   constexpr int lanes = Lanes<T>::count, R = Sums::count > 4 ? 1 : 2;
-  // Columns that lie some times 4 KiB apart share one place of the first cache, which holds 8 lines. With more sums,
-  // longer blocks pay all the same.
+  // If a column's length is a multiple of 4 KiB, a variable's values all fall into one set of the first cache, which
+  // holds 8 lines. With more sums, longer blocks pay all the same.
   const bool share_place = Sums::count <= 2 && x.p * sizeof(T) % 4096 == 0;
   const i64 block = x.rows ? end - first : share_place ? 8 : x.cached_columns();
   for (i64 next; first < end; first = next) {
@@ -234,7 +235,7 @@ template <class S, class M> void scale_raw_moments(i64 p, Orders orders, S facto
 template <class T, class S, class M> T add_weights(const T* weights, i64 first, i64 end, State<S, M>& s) {
   S sum = s.weight, sum_2 = s.weight_2;
   T least = 1;
-  if constexpr (sizeof(T) < sizeof(S)) {  // those of floats are all but exact, so lanes may take turns
+  if constexpr (sizeof(T) < sizeof(S)) {  // doubles lose next to nothing of floats, so each lane has sums
     constexpr int lanes = Lanes<T>::count;
     D4 sums[2]{}, squares[2]{};
     F8 least_of_lanes = all(least);

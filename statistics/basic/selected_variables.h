@@ -2,7 +2,7 @@
 //
 //                                variables  selected         mean
 //   task                         5          {0, 1, 0, 0, 1}  {7, 7, 7, 7, 7}
-//   its copy, after a call       2          all              {1, 2}
+//   small task, after a call     2          all              {1, 2}
 //   task, after write_results()  5          {0, 1, 0, 0, 1}  {7, 1, 7, 7, 2}
 #pragma once
 #include <bit>
@@ -12,7 +12,7 @@
 
 template <class T> class SelectedVariables {
   const SSTask& task_;
-  SSTask copy_ = task_;
+  SSTask small_task_ = task_;
   const SSBasicNeedMask results_;
   const i64 count_;
   i64* variables_;
@@ -58,8 +58,9 @@ template <class T> class SelectedVariables {
   static bool pay(const SSTask& task, const Observations<T>& x, SSBasicNeedMask results) {
     const bool has_matrix = results & MATRICES, is_small = x.p * x.n < 2048 && !has_matrix;
     if (!task.variable_selection || task.accumulated_weights || is_small) return false;
-    const i64 count = count_selected(task, x.p), least_share = has_matrix ? 2 : x.rows ? 8 : 32;
-    return count > 0 && least_share * count + 8 <= x.p;
+    // To copy a variable takes about as long as to compute 2 for a matrix, 8 in rows or 32 in columns.
+    const i64 count = count_selected(task, x.p), computed_meanwhile = has_matrix ? 2 : x.rows ? 8 : 32;
+    return count > 0 && computed_meanwhile * count + 8 <= x.p;
   }
 
   // The two-pass method is given a mean, others null.
@@ -78,26 +79,26 @@ template <class T> class SelectedVariables {
       const auto [first, end] = x.share(thread, threads.count());
       copy_observations(x, first, end);
     });
-    copy_.dimension = &count_;
-    copy_.variable_selection = nullptr;
-    copy_.observations = observations_;
+    small_task_.dimension = &count_;  // if the task's integers have 32 bits, they are the lower half
+    small_task_.variable_selection = nullptr;
+    small_task_.observations = observations_;
     T* next = values_;
     for_results([&](const Result& result) {
-      copy_.*result.array = std::exchange(next, next + (result.bit & MATRICES ? count_ * count_ : count_));
+      small_task_.*result.array = std::exchange(next, next + (result.bit & MATRICES ? count_ * count_ : count_));
     });
     if (!given_mean) return;
-    copy_.mean = next;
+    small_task_.mean = next;
     for (i64 i = 0; i < count_; ++i) next[i] = given_mean[variables_[i]];
   }
   explicit operator bool() const { return bool(workspace_); }
-  SSTask& copy() { return copy_; }
+  SSTask& small_task() { return small_task_; }
 
   void write_results() const {
     for_results([this](const Result& result) {
-      const T* const from = array_of<T>(copy_, result.bit);
+      const T* const from = array_of<T>(small_task_, result.bit);
       T* const to = array_of<T>(task_, result.bit);
       if (result.bit & MATRICES) {
-        const SymmetricMatrix<T> a = matrix_of<T>(copy_, result.bit, count_);
+        const SymmetricMatrix<T> a = matrix_of<T>(small_task_, result.bit, count_);
         SymmetricMatrix<T> b = matrix_of<T>(task_, result.bit, variable_count(task_));
         for_lower_triangle(count_, [&](i64 i, i64 j) { b.set(variables_[i], variables_[j], a(i, j)); });
       } else {

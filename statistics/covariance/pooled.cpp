@@ -155,12 +155,12 @@ void _vSSPldCovSaveCov(const Selection& selection, const S* products, S factor, 
 // Writes the results of a group that stand at some place among those of all groups. Without weight they are NaNs.
 template <class T, class State>
 void write_group(const SSTask& task, u64 estimates, i64 place, const Selection& selection, const State& s) {
-  const i64 p = selection.all;
+  const i64 all = selection.all;
   const auto mean_factor = s.weight / s.weight;
-  selection.write(static_cast<T*>(task.group_means) + place * p, [&](i64 i) { return mean_factor * s.mean()[i]; });
+  selection.write(static_cast<T*>(task.group_means) + place * all, [&](i64 i) { return mean_factor * s.mean()[i]; });
   if (!(estimates & SS_EST_GROUP_COVARIANCE)) return;
   const i64 form = integer(task, task.group_storage),
-            size = matrix_form(form) == SS_MATRIX_FULL ? p * p : packed_size(p);
+            size = matrix_form(form) == SS_MATRIX_FULL ? all * all : packed_size(all);
   using M = typename State::MatrixValue;
   _vSSPldCovSaveCov<T>(selection, s.cross_product, M(1 / divisor(s)),
                        static_cast<T*>(task.group_covariances) + place * size, form);
