@@ -114,22 +114,22 @@ TYPED_TEST(BasicStatistics, HaveTheirShapeAtAnyScale) {
   }
 }
 
-// A million floats lose no more digits than a few thousand do, in one call or in many.
+// A million floats lose no more digits than a few thousand do, in one call or in many, with a matrix or without.
 TEST(BasicStatistics, OfManyFloatsDontDrift) {
-  const u64 estimates = SS_EST_MEAN | SS_EST_RAW_MOMENT_2 | SS_EST_SUM | SS_EST_COVARIANCE;
+  const u64 sums = SS_EST_MEAN | SS_EST_RAW_MOMENT_2 | SS_EST_SUM;
   for_all_ways([=](i64 layout, bool weighted, u64 method) {
     const i64 n = 1'000'003;
     Problem<float> q(2, n, layout, weighted, 100);
     for (float& w : q.weights) w *= 0.1f;
     const u64 accurate = method == SS_METHOD_FAST ? 0 : u64(SS_EST_CENTRAL_MOMENT_2);
-    for (bool in_portions : {false, true}) {
+    for (auto [portion, matrix] : {std::pair{n, SS_EST_COVARIANCE}, {5000, SS_EST_COVARIANCE}, {200, SSEstimate()}}) {
+      const u64 estimates = sums | matrix | accurate;
       q.accumulated = {0, 0};
       q.give_means();
-      for (i64 first = 0, end; first < n; first = end) {
-        end = in_portions ? std::min(first + (first < 200'000 ? 200 : 5000), n) : n;
-        ASSERT_EQ(q.run_portion(first, end, estimates | accurate, method), SS_OK);
+      for (i64 first = 0; first < n; first += portion) {
+        ASSERT_EQ(q.run_portion(first, std::min(first + portion, n), estimates, method), SS_OK);
       }
-      expect_results(q, estimates | accurate, 1000);
+      expect_results(q, estimates, 1000);
     }
   });
 }
