@@ -19,12 +19,6 @@ template <class T> class SelectedVariables {
   T *observations_, *values_;
   const Workspace workspace_;
 
-  static i64 count_selected(const SSTask& task, i64 p) {
-    i64 count = 0;
-    for (i64 i = 0; i < p; ++i) count += is_selected(task, i);
-    return count;
-  }
-
   // The values that the results take, and a mean that is given.
   static i64 room_length(SSBasicNeedMask results, i64 count) {
     const i64 vectors = std::popcount(results & ~MATRICES) + 1, matrices = std::popcount(results & MATRICES);
@@ -59,7 +53,7 @@ template <class T> class SelectedVariables {
     const bool has_matrix = results & MATRICES, is_small = x.p * x.n < 2048 && !has_matrix;
     if (!task.variable_selection || task.accumulated_weights || is_small) return false;
     // To copy a variable takes about as long as to compute 2 for a matrix, 8 in rows or 32 in columns.
-    const i64 count = count_selected(task, x.p), computed_meanwhile = has_matrix ? 2 : x.rows ? 8 : 32;
+    const i64 count = selected_count(task), computed_meanwhile = has_matrix ? 2 : x.rows ? 8 : 32;
     return count > 0 && computed_meanwhile * count + 8 <= x.p;
   }
 
@@ -68,8 +62,8 @@ template <class T> class SelectedVariables {
                     const SSServices* services)
       : task_(task),
         results_(results),
-        count_(count_selected(task, x.p)),
-        workspace_(Array(variables_, x.p), Array(observations_, count_ * x.n),
+        count_(selected_count(task)),
+        workspace_(Array(variables_, count_), Array(observations_, count_ * x.n),
                    Array(values_, room_length(results, count_))) {
     if (!workspace_) return;
     list_selected(task, variables_);

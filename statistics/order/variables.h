@@ -53,7 +53,7 @@ template <class T> struct Variable {
 template <class T, class Body>
 i32 for_each_variable(const SSTask& task, T* results, SSIntegers results_storage, const SSServices* services,
                       const Body& body) {
-  const i64 p = variable_count(task), n = observation_count(task);
+  const i64 n = observation_count(task);
   auto observations = [&](i64 i) { return series<const T>(task, task.observations, task.observation_storage, i); };
   auto result = [&](i64 place) { return series<T>(task, results, results_storage, place); };
   const bool to_columns = results && !result(0).dense(), copies = to_columns || !observations(0).dense();
@@ -74,9 +74,7 @@ i32 for_each_variable(const SSTask& task, T* results, SSIntegers results_storage
   T* rooms;
   const Workspace workspace(Array(variables, count), Array(rooms, room * threads.count()));
   if (!workspace) return SS_ERR_NO_MEMORY;
-  for (i64 i = 0, place = 0; i < p; ++i) {
-    if (is_selected(task, i)) variables[place++] = i;
-  }
+  list_selected(task, variables);
 
   threads.for_each((count + size - 1) / size, [&](i64 group, i64 thread) {
     const i64 first = group * size, some = std::min(size, count - first);

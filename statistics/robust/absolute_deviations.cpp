@@ -40,9 +40,7 @@ i32 find_deviations(const SSTask& task, const Observations<T>& x, const FindCent
   const Workspace workspace(Array(selected, count), Array(rooms, threads.count() * size * x.n),
                             Array(all_centres, threads.count() * size), Array(all_deviations, threads.count() * size));
   if (!workspace) return SS_ERR_NO_MEMORY;
-  for (i64 i = 0, place = 0; i < x.p; ++i) {
-    if (is_selected(task, i)) selected[place++] = i;
-  }
+  list_selected(task, selected);
 
   std::atomic<i32> status = SS_OK;
   threads.for_each((count + size - 1) / size, [&](i64 batch, i64 thread) {

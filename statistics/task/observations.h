@@ -45,15 +45,6 @@ template <class T> Observations<T> observations_of(const SSTask& task, const T* 
   return {task.observations, p, observation_count(task), rows, weights};
 }
 
-// Lists the selected variables in an array with room for all, and returns their number.
-inline i64 list_selected(const SSTask& task, i64* variables) {
-  i64 count = 0;
-  for (i64 i = 0; i < variable_count(task); ++i) {
-    if (is_selected(task, i)) variables[count++] = i;
-  }
-  return count;
-}
-
 // n values as the observations of one variable.
 template <class T> Observations<T> one_variable(const T* values, i64 n, const T* weights = nullptr) {
   return {values, 1, n, true, weights};

@@ -28,3 +28,13 @@ inline i64 selected_count(const SSTask& task) {
   for (i64 i = 0; i < p; ++i) count += is_selected(task, i);
   return count;
 }
+
+// Lists the selected variables, and returns their number.
+inline i64 list_selected(const SSTask& task, i64* variables) {
+  const i64 p = variable_count(task);
+  i64 count = 0;
+  for (i64 i = 0; i < p; ++i) {
+    if (is_selected(task, i)) variables[count++] = i;
+  }
+  return count;
+}
