@@ -35,6 +35,13 @@ template <class T> T first_nan(T a, T b) { return (std::isnan(a) ? a : b) * 1; }
 
 template <class V> MaskOf<V> is_nan(V x) { return beyond(x, std::numeric_limits<ElementOf<V>>::infinity()); }
 
+// Positive normal numbers but 1.
+template <class V> MaskOf<V> is_ordinary(V x) {
+  using L = std::numeric_limits<ElementOf<V>>;
+  const V one = all(ElementOf<V>(1));
+  return ~not_between(x, L::min(), L::max()) & (MaskOf<V>(x) != MaskOf<V>(one));
+}
+
 // The lanes whose NaN a function gives back, and these NaNs.
 template <class V> struct KeptNaNs {
   MaskOf<V> lanes;
@@ -42,13 +49,9 @@ template <class V> struct KeptNaNs {
 };
 template <class V> KeptNaNs<V> kept_nans(V x) { return {is_nan(x), x}; }
 
-// Beside it must stand an ordinary number, or the same NaN: 1^NaN is 1, and a point with an infinite coordinate is
-// infinitely far away.
+// Beside a NaN must stand a number of ordinary size, or the same NaN: 1^NaN is 1, and a point with an infinite
+// coordinate is infinitely far away.
 template <class V> KeptNaNs<V> kept_nans(V a, V b) {
-  using T = ElementOf<V>;
-  using L = std::numeric_limits<T>;
-  const MaskOf<V> in_a = is_nan(a), in_b = is_nan(b);
-  const V other = abs(in_a ? b : a);
-  const MaskOf<V> ordinary = ~not_between(other, L::min(), L::max()) & (MaskOf<V>(other) != MaskOf<V>(all(T(1))));
-  return {(in_a | in_b) & (ordinary | (MaskOf<V>(a) == MaskOf<V>(b))), in_a ? a : b};
+  const MaskOf<V> in_a = is_nan(a), in_b = is_nan(b), is_same = MaskOf<V>(a) == MaskOf<V>(b);
+  return {(in_a | in_b) & (is_ordinary(abs(in_a ? b : a)) | is_same), in_a ? a : b};
 }

@@ -70,13 +70,11 @@ template <class T> struct Powr : Binary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsPowr" : "vdPowr";
   static constexpr bool has_slow_lanes = true, has_marks = true, keeps_nans = false;
   Mask<T> slow_lanes(Mask<T> rare, Register<T> x, Register<T> y, Register<T>& result) const {
-    using L = std::numeric_limits<T>;
     result = power_out_of_range(rare, x, y);
-    result = beyond(x, L::infinity()) ? all(L::quiet_NaN()) : result;
+    result = is_nan(x) ? all(std::numeric_limits<T>::quiet_NaN()) : result;
 
     const Mask<T> own = is_own_power(x, y);
-    const Mask<T> ordinary = ~not_between(x, L::min(), L::max()) & (Mask<T>(x) != Mask<T>(all(T(1))));
-    const Mask<T> nan_exponent = ordinary & beyond(y, L::infinity());
+    const Mask<T> nan_exponent = is_ordinary(x) & is_nan(y);
     result = own ? x : nan_exponent ? only(nan_exponent, y) * 1 : result;
     return ~(own | nan_exponent);
   }
