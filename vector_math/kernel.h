@@ -233,8 +233,8 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   static int finish_each(const F& f, Array<const A>... in, Array<R>... out, i64 i, int noted, const RareBits& rare,
                          const Block<A>&... x, const Block<R>&... y) {
     for (int k = 0; k < F::together; ++k) {
-      const unsigned bits = F::keeps_masks ? rare[k] : find_rare(f, x[k]..., y[k]...);
-      noted = finish(f, in..., out..., i + k * width, width, bits, noted, x[k]..., y[k]...);
+      const unsigned lanes = F::keeps_masks ? rare[k] : find_rare(f, x[k]..., y[k]...);
+      noted = finish(f, in..., out..., i + k * width, width, lanes, noted, x[k]..., y[k]...);
     }
     return noted;
   }
@@ -283,10 +283,11 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
       const int k = std::countr_zero(left) / bits_each;
       left &= ~0u << (k + 1) * bits_each;
       int status = PUX_STATUS_OK;
-      if constexpr (!reports) {
+      if constexpr (reports) {
+        status = f.rare(a.at[k]..., r.at[k]...);
+        if (status) noted = reported(status, noted, in..., out..., i + k, a.at[k]..., r.at[k]...);
+      } else {
         f.rare(a.at[k]..., r.at[k]...);
-      } else if ((status = f.rare(a.at[k]..., r.at[k]...))) {
-        noted = reported(status, noted, in..., out..., i + k, a.at[k]..., r.at[k]...);
       }
       if constexpr (is_real)
         if (are_alike && (!status || status == noted))  // or else somebody watches, and sees each
