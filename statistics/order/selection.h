@@ -63,18 +63,20 @@ template <class T> class Selection {
     for_elements<T>(count, [&](auto at) { result += std::popcount(bits(is(at.load(near_))) & ((1u << at.live) - 1)); });
     return result;
   }
-  i64 count_bits(i64 count, T x) const {
+  i64 count_same_bits(i64 count, T x) const {
     return count_if(count, [=](auto v) { return Mask<T>(v) == Mask<T>(all(x)); });
   }
 
   // How many of them equal x; but none if that is a zero, and there are zeros of the other sign.
-  i64 count_equal(i64 count, T x) const { return x == 0 && count_bits(count, -x) > 0 ? 0 : count_bits(count, x); }
+  i64 count_equal(i64 count, T x) const {
+    return x == 0 && count_same_bits(count, -x) > 0 ? 0 : count_same_bits(count, x);
+  }
 
   // All zeros: if one is in near_, so are the others.
   Run zeros(i64 count) const {
     const i64 first = count_if(count, [](auto v) { return v < 0; });
     const i64 end = first + count_if(count, [](auto v) { return v == 0; });
-    return {T(0), first, end, first + count_bits(count, -T(0))};
+    return {T(0), first, end, first + count_same_bits(count, -T(0))};
   }
 
   // Remembers a run of places in near_. The first of these has the rank `below`.

@@ -106,10 +106,11 @@ template <class F, class T = std::remove_const_t<decltype(F::last)>> struct Tail
   using Series = ::Series<T>;
   static constexpr auto& name = F::name;
   static constexpr bool normal = F::at_zero != 1;
-  static constexpr T into_tail =
-      normal ? -1 : 1;  // the sign of the x whose results fall to 0. Beyond `last` they are 0.
-  static constexpr std::array<Plateau<T>, 1> plateaus = {
-      {{into_tail * next_larger(F::last), into_tail* std::numeric_limits<T>::max()}}};
+
+  // Beyond `last`, on the side where the results fall, all are 0.
+  static constexpr T first_zero = next_larger(F::last), largest = std::numeric_limits<T>::max();
+  static constexpr std::array<Plateau<T>, 1> plateaus = {normal ? Plateau<T>{-first_zero, -largest}
+                                                                : Plateau<T>{first_zero, largest}};
 
   // What the vector paths leave: NaN, and the tail from `last` on.
   int rare(T x, T& y) const {
