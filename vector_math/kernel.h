@@ -70,7 +70,7 @@ template <class T> using Unary = Function<Types<T>, Types<T>>;
 template <class T> using Binary = Function<Types<T, T>, Types<T>>;
 template <class T> using TwoResults = Function<Types<T>, Types<T, T>>;
 template <class T> struct WithScalar : Unary<T> {
-  static constexpr bool keeps_nans = false;  // x^0 is 1
+  static constexpr bool keeps_nans = false;  // NaN^0 is 1
   T b;                                       // a second argument, the same for all elements
 };
 

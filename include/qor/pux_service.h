@@ -5,8 +5,8 @@
 #pragma GCC visibility push(default)
 extern "C" {
 // A thread's mode starts from the environment variable QOR_PUX_MODE. SetMode replaces the fields that are not 0 in
-// `mode` and returns the mode before it. A report to a callback takes some 25 to 35 ns. If nobody watches, a call's
-// first report of a status takes 7, and the next of the same status next to nothing.
+// `mode` and returns the mode before it. A report to a callback takes some 25 to 35 ns. Without a callback, printing
+// or traps, the first report of a status in a call takes 7 ns, and others of that status hardly any time.
 std::uint32_t qor_pux_kernel_GetMode();
 std::uint32_t qor_pux_kernel_SetMode(std::uint32_t mode);
 std::int64_t qor_pux_kernel_ReadEnvVarMode();  // -1: absent or invalid

@@ -258,6 +258,7 @@ template <class T, class Total, class Part = Total> class Accumulation {
 template <class T>
 i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observations<T>& x, const SSServices* services) {
   const SSBasicNeedMask needs = requested | (method & SS_METHOD_ONE_PASS ? lower_orders(task, requested) : 0);
+  // The copy of the selected variables may take gigabytes. Without memory for it, all variables are computed.
   if (SelectedVariables<T>::pay(task, x, needs)) {
     const T* const given_mean = method & SS_METHOD_TWO_PASS ? task.mean : SSArray();
     SelectedVariables<T> selected(task, x, needs, given_mean, services);
@@ -267,7 +268,7 @@ i32 compute(SSTask& task, SSBasicNeedMask requested, u64 method, const Observati
       selected.write_results();
       return SS_OK;
     }
-  }  // The copy may take gigabytes. Without memory for it, all variables are computed.
+  }
   const Continuation<T> earlier(task, needs, method, x.p);
   if (const i32 status = earlier.check()) return status;
   const Threads threads(services, useful_threads(x, needs & MATRICES));

@@ -58,7 +58,7 @@ template <int highest> struct CentralSums {
   }
 };
 
-// or both kinds from order 2 to 4.
+// or both kinds from order 2 to 4,
 struct RawAndCentralSums {
   static constexpr int count = 6;
 

@@ -77,7 +77,7 @@ template <Intervals intervals> D4 by_table(const double (*table)[BesselRow::colu
 
 // The kernel for a function F of order n, which computes its results for |x| up to `last`.
 template <class F, int n, class T> struct Modified : Unary<T> {
-  static constexpr bool keeps_nans = false;
+  static constexpr bool keeps_nans = false;             // I0 clears their sign
   static constexpr T last = sizeof(T) == 4 ? 92 : 714;  // the whole number after the first x that overflows
 
   Mask<T> lanes(Register<T> x, Register<T>& y) const {

@@ -32,7 +32,7 @@ inline F8 j1_series(F8 x) {
 }
 
 template <class T, int n> struct J : Unary<T> {
-  static constexpr bool keeps_nans = false;
+  static constexpr bool keeps_nans = false;  // signaling ones stay so
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     auto rare = beyond(x, std::numeric_limits<T>::max());
     Register<T> size = rare ? all(T(1)) : abs(x);

@@ -12,7 +12,7 @@
 namespace {
 
 template <class T, int n> struct Y : Unary<T> {
-  static constexpr bool keeps_nans = false;
+  static constexpr bool keeps_nans = false;  // signaling ones stay so
   Mask<T> lanes(Register<T> x, Register<T>& y) const {
     auto rare = not_positive_and_finite(x);
     y = via_double(second_kind<n>, rare ? all(T(1)) : x);
