@@ -12,8 +12,8 @@
 inline constexpr int block_size = 64;
 
 // Begins the exchanges of a partition, while whole blocks lie between i and j. Returns how far they have come. Which
-// items are to move can't be foreseen, so their places are noted first, without a branch. Sorted and constant arrays
-// gain nothing by that, and leave it after one round.
+// items are to move can't be foreseen, so their places are noted first, without a branch, as Edelkamp and Weiß do it.
+// Sorted and constant arrays gain nothing by that, and leave it after one round.
 template <class Array> [[gnu::noinline]] std::pair<i64, i64> exchange_blocks(Array a, i64 i, i64 j) {
   const auto pivot = a[i];
   std::uint8_t left[block_size], right[block_size];  // distances from i and j
