@@ -290,7 +290,7 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
         f.rare(a.at[k]..., r.at[k]...);
       }
       if constexpr (is_real)
-        if (are_alike && (!status || status == noted))  // or else somebody watches, and sees each
+        if (are_alike && k == first && (!status || status == noted))  // or else a callback may have changed it
           return (store(out, i, select(rare, all(r.at[k]), y), live), ...), noted;
     }
 #pragma GCC unroll 8

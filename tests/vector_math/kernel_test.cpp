@@ -47,6 +47,21 @@ TEST(Kernel, MasksTheCallersExceptionsAndGivesThemBack) {
   qor_pux_kernel_SetMode(before);
 }
 
+TEST(Kernel, KeepsTheResultOfACallbackThatRemovesItself) {
+  const double zeros[4] = {};
+  double r[4];
+  const u32 before = qor_pux_kernel_SetMode(PUX_ERRMODE_DEFAULT);
+  qor_pux_kernel_SetErrorCallBack([](PuxErrorContext* report) {
+    report->r1 = 5;
+    qor_pux_kernel_ClearErrorCallBack();
+    return 0;
+  });
+  _puxdLn(4, zeros, r);
+  qor_pux_kernel_SetMode(before);
+  EXPECT_EQ(r[0], 5);
+  EXPECT_EQ(r[1], -INFINITY);
+}
+
 TEST(Kernel, LeavesNegativeCountsAlone) {
   double a = 1, r = 7;
   _puxdExp(-3, &a, &r);
