@@ -167,7 +167,7 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   // Only the first `live` lanes count.
   static int one_register(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, int noted,
                           Register<A>... x, Register<R>... y) {
-    const unsigned rare = bits(compute(f, x..., y...));
+    const Mask rare = compute(f, x..., y...);
     return finish(f, in..., out..., i, live, rare, noted, x..., y...);
   }
 
@@ -192,13 +192,13 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
     }
   }
 
-  static int finish(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, unsigned rare, int noted,
+  static int finish(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, Mask rare, int noted,
                     Register<A>... x, Register<R>... y) {
     if constexpr (!lanes_do_all) {
-      if (rare) [[unlikely]] {
-        Mask left = mask_of<Mask>(rare);
-        if constexpr (F::keeps_nans) left = keep_nans(left, x..., y...);
-        if (bits(left)) return rare_register(f, in..., out..., i, live, left, noted, x..., y...);
+      if (bits(rare)) [[unlikely]] {
+        rare = rare < 0;  // lanes() may have left it at the top bits
+        if constexpr (F::keeps_nans) rare = keep_nans(rare, x..., y...);
+        if (bits(rare)) return rare_register(f, in..., out..., i, live, rare, noted, x..., y...);
       }
     }
     (store(out, i, y, live), ...);
@@ -233,16 +233,14 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   static int finish_each(const F& f, Array<const A>... in, Array<R>... out, i64 i, int noted, const RareBits& rare,
                          const Block<A>&... x, const Block<R>&... y) {
     for (int k = 0; k < F::together; ++k) {
-      const unsigned lanes = F::keeps_masks ? rare[k] : find_rare(f, x[k]..., y[k]...);
-      noted = finish(f, in..., out..., i + k * width, width, lanes, noted, x[k]..., y[k]...);
+      const Mask mask = F::keeps_masks ? mask_of<Mask>(rare[k]) : find_rare(f, x[k]..., y[k]...);
+      noted = finish(f, in..., out..., i + k * width, width, mask, noted, x[k]..., y[k]...);
     }
     return noted;
   }
 
   // The results are thrown away, so the compiler leaves of lanes() only what the mask needs.
-  static unsigned find_rare(const F& f, Register<A>... x, Register<R>... unused) {
-    return bits(compute(f, x..., unused...));
-  }
+  static Mask find_rare(const F& f, Register<A>... x, Register<R>... unused) { return compute(f, x..., unused...); }
 
   [[gnu::noinline]] static int rare_register(F f, Array<const A>... in, Array<R>... out, i64 i, int live, Mask rare,
                                              int noted, Register<A>... x, Register<R>... y) {

@@ -54,10 +54,13 @@ template <class T> struct Hypot : Binary<T> {
   Mask<T> slow_lanes(Register<T> a, Register<T> b, Register<T>& y) const {
     constexpr T largest = std::numeric_limits<T>::max();
     const Mask<T> zeros = (a == 0) & (b == 0), infinite = beyond(a, largest) | beyond(b, largest);
-    y = Register<T>{};
-    if (!bits(~(zeros | infinite))) return infinite;
-    a = zeros | infinite ? all(T(1)) : a;
-    b = only(~infinite, b);
+    const Mask<T> special = zeros | infinite;
+    if (bits(special)) [[unlikely]] {
+      y = Register<T>{};
+      if (!bits(~special)) return infinite;
+      a = special ? all(T(1)) : a;
+      b = only(~infinite, b);
+    }
     y = only(~zeros, wide_hypot(abs(a), abs(b)));
     return infinite;
   }
