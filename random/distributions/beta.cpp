@@ -99,7 +99,7 @@ template <class T> struct Johnk {
       u[2 * i] *= inverse_p;
       u[2 * i + 1] *= inverse_q;
     }
-    take_exponentials(2 * pairs, u, std::max(inverse_p, inverse_q));
+    take_exponentials(2 * pairs, u);
     int count = 0;
     for (int i = 0; i < pairs; ++i) {
       const T x = u[2 * i], sum = x + u[2 * i + 1];

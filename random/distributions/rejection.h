@@ -7,27 +7,19 @@ constexpr int max_pairs = 512;  // of a batch
 // When so many candidates fail in a row, the parameters or the stream allow none.
 constexpr int max_failures = 1 << 20;
 
-// x[i] = e^x[i], where x[i] is the logarithm of a uniform number times an exponent. From a large one most results are
-// 0: these are spared the function, which would report each.
-template <class T> void take_exponentials(int n, T* x, T largest_exponent) {
-  constexpr T bound_of_zero = sizeof(T) == 4 ? -104 : -746;  // below it, e^x rounds to 0
-  constexpr T usual_logarithm = -4;                          // one uniform number in 55 has a lesser one
-  if (largest_exponent * usual_logarithm > bound_of_zero) return pux::Exp(n, x, x);
-  constexpr int batch = 2 * max_pairs;
-  T r[batch];
-  for (int count; n > 0; n -= count, x += count) {
-    count = std::min(n, batch);
-    for (int i = 0; i < count; ++i) r[i] = x[i] < bound_of_zero ? 0 : x[i];
-    pux::Exp(count, r, r);
-    for (int i = 0; i < count; ++i) x[i] = x[i] < bound_of_zero ? 0 : r[i];
-  }
+// x[i] = e^x[i]. Where x[i] is the logarithm of a uniform number times a large exponent, most results are 0. Without
+// the distribution's callback, which has no use for them, such results take a tenth of the time.
+template <class T> void take_exponentials(int n, T* x) {
+  const PuxErrorCallBack callback = qor_pux_kernel_ClearErrorCallBack();
+  pux::Exp(n, x, x);
+  qor_pux_kernel_SetErrorCallBack(callback);
 }
 
 // x[i] = exp(exponent ln x[i])
 template <class T> void take_powers(int n, T* x, T exponent) {
   pux::Ln(n, x, x);
   for (int i = 0; i < n; ++i) x[i] *= exponent;
-  take_exponentials(n, x, exponent);
+  take_exponentials(n, x);
 }
 
 // Fills r with accepted candidates. method(count, u, accepted) makes `count` candidates, each of `width` numbers in u,
