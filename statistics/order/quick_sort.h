@@ -9,36 +9,36 @@
 
 // The arrays below are pointers or series.
 
-inline constexpr int block_size = 64;
+inline constexpr int exchanged_block = 64;
 
 // Begins the exchanges of a partition, while whole blocks lie between i and j. Returns how far they have come. Which
 // items are to move can't be foreseen, so their places are noted first, without a branch, as Edelkamp and Weiß do it.
 // Sorted and constant arrays gain nothing by that, and leave it after one round.
 template <class Array> [[gnu::noinline]] std::pair<i64, i64> exchange_blocks(Array a, i64 i, i64 j) {
   const auto pivot = a[i];
-  std::uint8_t left[block_size], right[block_size];  // distances from i and j
+  std::uint8_t left[exchanged_block], right[exchanged_block];  // distances from i and j
   int left_at = 0, left_end = 0, right_at = 0, right_end = 0;
-  while (j - i > 2 * block_size) {
+  while (j - i > 2 * exchanged_block) {
     if (left_at == left_end) {
       left_at = left_end = 0;
-      for (int k = 1; k <= block_size; ++k) {
+      for (int k = 1; k <= exchanged_block; ++k) {
         left[left_end] = std::uint8_t(k);
         left_end += !(a[i + k] < pivot);
       }
     }
     if (right_at == right_end) {
       right_at = right_end = 0;
-      for (int k = 1; k <= block_size; ++k) {
+      for (int k = 1; k <= exchanged_block; ++k) {
         right[right_end] = std::uint8_t(k);
         right_end += !(a[j - k] > pivot);
       }
     }
-    const bool gains_nothing = left_end % block_size == 0 && right_end % block_size == 0;
+    const bool gains_nothing = left_end % exchanged_block == 0 && right_end % exchanged_block == 0;
     for (int count = std::min(left_end - left_at, right_end - right_at); count > 0; --count) {
       std::swap(a[i + left[left_at++]], a[j - right[right_at++]]);
     }
-    if (left_at == left_end) i += block_size;
-    if (right_at == right_end) j -= block_size;
+    if (left_at == left_end) i += exchanged_block;
+    if (right_at == right_end) j -= exchanged_block;
     if (gains_nothing) break;
   }
   if (left_at > 0 && left_at < left_end) i += left[left_at - 1];
@@ -56,7 +56,7 @@ template <class Array> std::pair<i64, i64> partition(Array a, i64 first, i64 las
   if (a[first] > a[first + 1]) swap(a[first], a[first + 1]);
   const auto pivot = a[first + 1];  // the items around it stop the scans, even where some are NaNs
   i64 i = first + 1, j = last;
-  if (j - i > 2 * block_size) {
+  if (j - i > 2 * exchanged_block) {
     const auto [left, right] = exchange_blocks(a, i, j);
     i = left;
     j = right;
