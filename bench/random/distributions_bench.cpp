@@ -121,8 +121,8 @@ void compare_integers() {
     compare<i32>(("hypergeometric " + std::to_string(l)).c_str(),
                  [=](StreamState* s, int n, i32* r) { _kiviRngHypergeometric(0, s, n, r, l, s1, m); },
                  [=](gsl_rng* g) { return gsl_ran_hypergeometric(g, m, l - m, s1); },
-                 1 + count / s1);                                       // it draws the sample element by element
-  for (auto [k, trials] : {std::pair{10, 1}, {4, 1000}, {20, 1000}}) {  // a vector a call
+                 1 + count / s1);                                        // it draws the sample element by element
+  for (auto [k, trials] : {std::pair{10, 1}, {4, 10000}, {20, 1000}}) {  // a vector a call
     const std::vector<double> chances(k, 1. / k);
     compare<i32>(("multinomial " + std::to_string(trials) + " in " + std::to_string(k)).c_str(),
                  in_portions(k, [=](StreamState* s, int,
