@@ -21,10 +21,13 @@ template <class Cell, class Steps> void store_cells(Cell* cell, i64 from, Steps 
   }
 }
 
+// Sites that are searched at once fill four registers.
+template <class T> inline constexpr i64 group_length = 4 * Lanes<T>::count;
+
 // Each breakpoint that a group passes is compared with all its sites. Beyond this many the hybrid search is faster.
 inline constexpr i64 max_group_steps = 128;
 
-// Four registers of sites at once: the cell of each lies as many steps further as there are breakpoints not beyond it.
+// A group of sites at once: the cell of each lies as many steps further as there are breakpoints not beyond it.
 // False, and nothing is done, if they don't ascend or pass too many breakpoints.
 // It is inlined so that the rule stays in registers.
 template <class T, class Cell>
@@ -32,7 +35,7 @@ template <class T, class Cell>
   using L = Lanes<T>;
   constexpr i64 lanes = L::count;
   const T* const x = rule.x + rule.cell;
-  const T last = site[4 * lanes - 1];
+  const T last = site[group_length<T> - 1];
   const i64 max_steps = std::min(rule.nx - 1 - rule.cell, max_group_steps) / lanes * lanes;
   if (max_steps <= 0 || !(last < x[max_steps])) return false;
   const Register<T> a = L::load(site), b = L::load(site + lanes), c = L::load(site + 2 * lanes),
@@ -59,33 +62,53 @@ template <class T, class Cell>
   return true;
 }
 
-// Sites with many breakpoints between them get the same cells from the hybrid search, which doesn't wait for the site
-// before. Its cell is checked, since its table doesn't fit breakpoints that were written over in place.
+// Do the next sites, a group or what is left of one, pass few breakpoints? If the last is no number, the answer is no.
+template <class T> bool are_near(const SortedRule<T>& rule, const T* site, i64 n) {
+  const i64 limit = rule.cell + max_group_steps;
+  return limit >= rule.nx || site[std::min(n, group_length<T>) - 1] < rule.x[limit];
+}
+
+// Finds one cell after another, until a whole group is near again. Returns how many it found: at least one, since the
+// first sites must not be near.
+//
+// A site far above the one before gets the same cell from the hybrid search, which doesn't wait for that one. The cell
+// is checked, since the hybrid search's table doesn't fit breakpoints that were written over in place. Sites that
+// follow close by are compared with a register of breakpoints, which begins at that cell or ends with the grid.
 template <class T, class Cell>
-[[gnu::noinline]] i64 find_distant_cells(const SortedRule<T>& rule, i64 last, const T* site, i64 n, Cell* cell) {
+[[gnu::noinline]] i64 find_distant_cells(SortedRule<T>& rule, const T* site, i64 n, Cell* cell) {
+  constexpr i64 lanes = Lanes<T>::count;
   const HybridRule<T> hybrid(rule.x, rule.nx, rule.table, rule.bucket_count, rule.bucket_scale);
   SortedRule<T> own_rule = rule;
-  own_rule.cell = last;
   const T* const x = rule.x;
-  for (i64 i = 0; i < n; ++i) {
+  i64 i = 0, from = rule.cell;  // where the register begins
+  for (; i < n; ++i) {
     const T s = site[i];
-    const i64 found = hybrid(s);
-    const bool fits = own_rule.cell < found && found < rule.nx && x[found - 1] <= s && s < x[found];
-    cell[i] = Cell(fits ? own_rule.cell = found : own_rule(s));
+    if (s < x[from + lanes - 1]) {
+      if (n - i >= group_length<T> && are_near(own_rule, site + i, n - i)) break;
+      own_rule.cell = std::max(own_rule.cell, from + count_not_above(x + from, s));
+      cell[i] = Cell(own_rule.cell);
+    } else {
+      const i64 found = hybrid(s);
+      const bool fits = own_rule.cell < found && found < rule.nx && x[found - 1] <= s && s < x[found];
+      cell[i] = Cell(fits ? own_rule.cell = found : own_rule(s));
+      from = std::min(own_rule.cell, rule.nx - lanes);
+    }
   }
-  return own_rule.cell;
+  rule.cell = own_rule.cell;
+  return i;
 }
 
 template <class T, class Cell> void find_cells(SortedRule<T>& rule, const T* site, i64 n, Cell* cell) {
-  constexpr i64 group = 4 * Lanes<T>::count;
   SortedRule<T> own_rule = rule;
-  for (i64 i = 0; i < n; i += group) {
-    if (n - i >= group && find_sorted_group(own_rule, site + i, cell + i)) continue;
-    const i64 end = std::min(i + group, n), distant = own_rule.cell + max_group_steps;
-    if (distant < rule.nx && rule.x[distant] <= site[end - 1]) {
-      own_rule.cell = find_distant_cells(rule, own_rule.cell, site + i, end - i, cell + i);
+  for (i64 i = 0; i < n;) {
+    if (n - i >= group_length<T> && find_sorted_group(own_rule, site + i, cell + i)) {
+      i += group_length<T>;
+    } else if (are_near(own_rule, site + i, n - i)) {
+      for (const i64 end = std::min(i + group_length<T>, n); i < end; ++i) cell[i] = Cell(own_rule(site[i]));
     } else {
-      for (i64 k = i; k < end; ++k) cell[k] = Cell(own_rule(site[k]));
+      rule.cell = own_rule.cell;  // the copy's address isn't taken, so that it stays in registers
+      i += find_distant_cells(rule, site + i, n - i, cell + i);
+      own_rule.cell = rule.cell;
     }
   }
   rule.cell = own_rule.cell;

@@ -116,8 +116,10 @@ TYPED_TEST(Search, FindsTheCellByEveryMethodAndThreadCount) {
     std::ranges::sort(ascending);
     std::vector<T> with_gaps = ascending;
     for (size_t i = 0; i < with_gaps.size(); i += 61) with_gaps[i] = nan<T>;
-    std::vector<T> far_apart;
-    for (size_t i = 0; i < with_gaps.size(); i += 997) far_apart.push_back(with_gaps[i]);
+    std::vector<T> clusters;  // of three sites
+    for (size_t i = 0; i + 9 < with_gaps.size(); i += 997) {
+      clusters.insert(clusters.end(), {with_gaps[i], with_gaps[i + 1], with_gaps[i + 9]});
+    }
     const Cells cells = expected_cells(x, sites), ascending_cells = expected_cells(x, ascending);
     const T peak[5] = {0, 1, 0, 0, T(nx / 3) + T(0.9)};
     for (const i64 threads : {1, 2, 7}) {
@@ -127,7 +129,7 @@ TYPED_TEST(Search, FindsTheCellByEveryMethodAndThreadCount) {
       EXPECT_EQ(task.search(sites, {.data = peak}), cells) << nx;
       EXPECT_EQ(task.search(ascending, {.site = ZQ_SITES_SORTED}), ascending_cells) << nx;
       EXPECT_EQ(task.search(with_gaps, {.site = ZQ_SITES_SORTED}), expected_cells(x, with_gaps)) << nx;
-      EXPECT_EQ(task.search(far_apart, {.site = ZQ_SITES_SORTED}), expected_cells(x, far_apart)) << nx;
+      EXPECT_EQ(task.search(clusters, {.site = ZQ_SITES_SORTED}), expected_cells(x, clusters)) << nx;
       EXPECT_EQ(near_uniform.search(sites), cells) << nx;
     }
     const std::vector<T> few(sites.begin(), sites.begin() + 31);
@@ -317,9 +319,14 @@ TYPED_TEST(Search, GivesSortedSitesThatDontAscendNoSmallerCells) {
     std::vector<T> x = random_grid<T>(nx, 1);
     const Task<T> task(x, nx, 0, 1);
     for (T& breakpoint : x) breakpoint *= 3;
-    const std::vector<T> sites{x[nx / 3], x[nx / 2], x[nx / 4], nan<T>, x.back(), x[nx / 2], x[nx / 4 * 3]};
-    EXPECT_EQ(task.search(sites, {.site = ZQ_SITES_SORTED}),
-              (Cells{nx / 3 + 1, nx / 2 + 1, nx / 2 + 1, nx, nx - 1, nx / 2 + 1, nx / 4 * 3 + 1}));
+    const i64 middle = nx / 2, later = nx / 4 * 3;
+    std::vector<T> sites{x[nx / 3], x[middle], x[middle + 2], x[nx / 4], nan<T>, x.back(), x[middle], x[later]};
+    Cells cells{nx / 3 + 1, middle + 1, middle + 3, middle + 3, nx, nx - 1, middle + 3, later + 1};
+    sites.resize(70, x[later - 1]);
+    cells.resize(70, later + 1);
+    sites.insert(sites.end(), {x[nx - 3], x[nx - 5]});
+    cells.insert(cells.end(), 2, nx - 2);
+    EXPECT_EQ(task.search(sites, {.site = ZQ_SITES_SORTED}), cells);
   }
 }
 
@@ -340,8 +347,8 @@ TYPED_TEST(Search, GivesSitesThatAreNoNumberACell) {
 TYPED_TEST(Search, KeepsToTheCellsThatExistOnAGridThatDoesntAscend) {
   using T = TypeParam;
   constexpr T huge = std::numeric_limits<T>::max();
-  const std::vector<T> sites{T(1e9), T(1e30), huge, infinity<T>, -huge, nan<T>, 0, T(2.5), 4, 5, 7, 60};
-  std::vector<T> long_descent = random_grid<T>(50, 1);
+  const std::vector<T> sites{0, T(2.5), 4, 5, 7, T(1e9), T(1e30), huge, infinity<T>, -huge, nan<T>, 60};
+  std::vector<T> long_descent = random_grid<T>(160, 1);
   std::ranges::reverse(long_descent);
   const std::vector<T> grids[] = {{4, 3, 2, 1, 0}, long_descent,   {1, 1, 1},           {4, 9, -1, 7, 0},
                                   {0, 1, nan<T>},  {nan<T>, 1, 2}, {-huge, huge, huge}, {infinity<T>, 0, -infinity<T>}};
