@@ -165,24 +165,28 @@ struct SFMT19937 {
     if (!certified) w[0] ^= parity_0;
   }
 
-  static int _ProcessIdx(StreamState* stream, u64* nskip, u32* residual) {
-    auto& s = static_cast<State&>(*stream);
-    u64 in_tail = s.tail_len - s.tail_pos, in_block = words - s.idx;
-    if (*nskip <= in_tail) {
-      s.tail_pos += int(*nskip);
+  // Skips words within the block, and returns how many are left to skip beyond it.
+  static u64 skip_within_block(State& s, u64 count) {
+    const u64 in_tail = s.tail_len - s.tail_pos, in_block = words - s.idx;
+    if (count <= in_tail) {
+      s.tail_pos += int(count);
       return 0;
     }
-    *nskip -= in_tail;
     s.tail_pos = s.tail_len;
-    if (*nskip <= in_block) {
-      move_to(s, s.idx + int(*nskip));
+    if (count - in_tail <= in_block) {
+      move_to(s, s.idx + int(count - in_tail));
       return 0;
     }
-    *nskip -= in_block;
     s.idx = words;
-    *residual = *nskip % 4;
-    *nskip = *nskip / 4 + (*residual != 0);
-    return 1;
+    return count - in_tail - in_block;
+  }
+
+  // A step gives an element. The last one may be needed only in part.
+  static int _ProcessIdx(StreamState* stream, u64* nskip, u32* residual) {
+    const u64 left = skip_within_block(static_cast<State&>(*stream), *nskip);
+    *residual = left % 4;
+    *nskip = left / 4 + (*residual != 0);
+    return left != 0;
   }
 
   static void _UpdateS(StreamState* work) {
@@ -201,14 +205,14 @@ struct SFMT19937 {
 
   // To the same state as a jump, in every byte.
   static int skip_by_blocks(State& s, u64 count) {
-    u32 residual = 0;
-    if (_ProcessIdx(&s, &count, &residual) == 0) return KIV_OK;
+    const int beyond = int(skip_within_block(s, count));
+    if (beyond == 0) return KIV_OK;
     State work = s;
-    int left = int(4 * count);
+    int left = (beyond + 3) / 4 * 4;  // in whole elements
     for (; left > words; left -= words) refill(work, words);
     refill(work, left);
     work.idx = left;  // where the oldest word is
-    _CopyState2(&s, &work, residual);
+    _CopyState2(&s, &work, beyond % 4);
     return KIV_OK;
   }
 
