@@ -105,7 +105,7 @@ TEST(Sequences, StayWhatTheyAre) {
   PIN(0xdfb11a8aedf4c342, run(_kiviRngHypergeometric, 0, 20, 12, 13));
   PIN(0x4748736b5c1bdd61, run(_kiviRngHypergeometric, 0, 1000, 78, 500));
   PIN(0x965a50e1ba9f8719, run(_kiviRngHypergeometric, 0, 1000, 80, 500));
-  PIN(0xcb19ce69e0b5215d, run(_kiviRngHypergeometric, 0, 32000, 16000, 16000));
+  PIN(0x738883906da87670, run(_kiviRngHypergeometric, 0, 40000, 16000, 16000));
   PIN(0xf607396a270959e3, run(_kiviRngHypergeometric, 0, 32002, 16001, 16001));
   PIN(0xf18e9ba494080d10, run(_kiviRngHypergeometric, 0, 2000000000, 100000000, 300000000));
 
