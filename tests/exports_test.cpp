@@ -54,7 +54,7 @@ constexpr const char* other_prefixes[] = {"qor_pux_", "_pux",     "__kiv",      
 std::set<std::string> exported() {
   Dl_info library;
   dladdr(reinterpret_cast<void*>(&qor_pux_kernel_GetMode), &library);
-  std::FILE* names = popen(("nm -D --defined-only " + std::string(library.dli_fname)).c_str(), "r");
+  std::FILE* names = popen(("nm -D --defined-only '" + std::string(library.dli_fname) + "'").c_str(), "r");
   std::set<std::string> all;
   char name[200];
   while (std::fscanf(names, "%*s %*s %199s", name) == 1) all.insert(name);
