@@ -55,10 +55,6 @@ template <class Args, class Res> struct Function {
   // and otherwise a number that tells it all: equal ones have the same result, status and flags.
   static constexpr bool has_marks = false;
 
-  // Does a block hand on which lanes are rare? Otherwise lanes() finds them again, which spares the common path a
-  // register for each mask, and takes long only where most steps of lanes() lead to the mask.
-  static constexpr bool keeps_masks = false;
-
   // The optional members. Each is announced here, so that a misspelt one doesn't compile.
   static constexpr bool has_lanes = true;        // false: rare() does every element
   static constexpr bool has_slow_lanes = false;  // slow_lanes(), of the form of lanes(), tries the rare lanes again,
@@ -85,8 +81,8 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   template <class T> using Block = std::array<Register<T>, F::together>;
   using ArgumentLanes = Lanes<typename F::Arguments::First>;
   using Mask = typename ArgumentLanes::Mask;
-  using RareBits = std::array<unsigned, F::keeps_masks ? F::together : 1>;  // of the masks of a block's registers
-  static constexpr int width = ArgumentLanes::count;                        // elements in a register
+  using RareBits = std::array<unsigned, F::together>;  // of the masks of a block's registers
+  static constexpr int width = ArgumentLanes::count;   // elements in a register
 
   static_assert(F::has_lanes == requires(F f, Register<A>... x, Register<R>... y) { f.lanes(x..., y...); });
   static constexpr bool asks_for_rare = requires(F f, Mask rare, Register<A>... x, Register<R>... y) {
@@ -145,19 +141,12 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   // The outlined steps get copies of the registers. What had its address taken would lie in memory on the common path,
   // too.
   static int block(const F& f, Array<const A>... in, Array<R>... out, i64 i, int noted, Block<R>... y) {
-    RareBits rare{};
-    unsigned any_kept = 0;
-    Mask any{};
+    RareBits rare;
+    unsigned any = 0;
 #pragma GCC unroll 8
-    for (int k = 0; k < F::together; ++k) {
-      const Mask mask = compute(f, load(in, i + k * width)..., y[k]...);
-      if constexpr (F::keeps_masks)
-        any_kept |= rare[k] = bits(mask);
-      else
-        any |= mask;
-    }
+    for (int k = 0; k < F::together; ++k) any |= rare[k] = bits(compute(f, load(in, i + k * width)..., y[k]...));
     if constexpr (!lanes_do_all)
-      if (any_kept | bits(any)) [[unlikely]]
+      if (any) [[unlikely]]
         return rare_block(f, in..., out..., i, noted, copied(rare), copied(y)...);
 #pragma GCC unroll 8
     for (int k = 0; k < F::together; ++k) (store(out, i + k * width, y[k]), ...);
@@ -167,7 +156,7 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   // Only the first `live` lanes count.
   static int one_register(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, int noted,
                           Register<A>... x, Register<R>... y) {
-    const Mask rare = compute(f, x..., y...);
+    const unsigned rare = bits(compute(f, x..., y...));
     return finish(f, in..., out..., i, live, rare, noted, x..., y...);
   }
 
@@ -192,11 +181,11 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
     }
   }
 
-  static int finish(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, Mask rare, int noted,
+  static int finish(const F& f, Array<const A>... in, Array<R>... out, i64 i, int live, unsigned rare_bits, int noted,
                     Register<A>... x, Register<R>... y) {
     if constexpr (!lanes_do_all) {
-      if (bits(rare)) [[unlikely]] {
-        rare = rare < 0;  // lanes() may have left it at the top bits
+      if (rare_bits) [[unlikely]] {
+        Mask rare = mask_of<Mask>(rare_bits);
         if constexpr (F::keeps_nans) rare = keep_nans(rare, x..., y...);
         if (bits(rare)) return rare_register(f, in..., out..., i, live, rare, noted, x..., y...);
       }
@@ -232,15 +221,10 @@ class Kernel<F, Array, Types<A...>, Types<R...>> {
   }
   static int finish_each(const F& f, Array<const A>... in, Array<R>... out, i64 i, int noted, const RareBits& rare,
                          const Block<A>&... x, const Block<R>&... y) {
-    for (int k = 0; k < F::together; ++k) {
-      const Mask mask = F::keeps_masks ? mask_of<Mask>(rare[k]) : find_rare(f, x[k]..., y[k]...);
-      noted = finish(f, in..., out..., i + k * width, width, mask, noted, x[k]..., y[k]...);
-    }
+    for (int k = 0; k < F::together; ++k)
+      noted = finish(f, in..., out..., i + k * width, width, rare[k], noted, x[k]..., y[k]...);
     return noted;
   }
-
-  // The results are thrown away, so the compiler leaves of lanes() only what the mask needs.
-  static Mask find_rare(const F& f, Register<A>... x, Register<R>... unused) { return compute(f, x..., unused...); }
 
   [[gnu::noinline]] static int rare_register(F f, Array<const A>... in, Array<R>... out, i64 i, int live, Mask rare,
                                              int noted, Register<A>... x, Register<R>... y) {

@@ -89,7 +89,6 @@ struct LGamma : Unary<float> {
     return rare | ((x < 0) & (abs(y) < next_to_zero));
   }
 
-  static constexpr bool keeps_masks = true;
   int rare(float x, float& y) const {
     if (!std::isfinite(x)) {
       y = x * x;

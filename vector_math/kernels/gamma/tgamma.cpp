@@ -68,7 +68,6 @@ inline D4 factor(D4 a, int i, D4 base) { return a - i >= base ? a - i : all(1.0)
 // Computed in double precision. Largest error found: 0.503 ulp at 0x1.2bac2ep+0.
 struct Float : Unary<float> {
   static constexpr char name[] = "vsTGamma";
-  static constexpr bool keeps_masks = true;
 
   I8 lanes(F8 x, F8& y) const {
     I8 rare = is_special<float>(x);
@@ -150,7 +149,7 @@ struct Double : Unary<double> {
     return rare | ((x < like_extended_within) & doubtful(gamma, positive_doubt));
   }
 
-  static constexpr bool has_slow_lanes = true, keeps_masks = true;
+  static constexpr bool has_slow_lanes = true;
   L4 slow_lanes(D4 x, D4& y) const {
     x = finite_or_zero(x);
     D4 whole = floor_of(-x);

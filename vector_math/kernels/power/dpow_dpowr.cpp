@@ -16,7 +16,6 @@ struct Pow : Binary<double> {
 
 // Largest error found: 1.12 ulp at (0x1.001cd11f3894ep+0, 0x1.802b8392672efp+20).
 template <class Rules> struct HA : Rules {
-  static constexpr bool keeps_masks = true;
   static constexpr double limit = 0x1.f3ffeffffffffp+9;  // of |y log2 x|, below 1000: the result is safely normal
 
   L4 lanes(D4 x, D4 y, D4& result) const {

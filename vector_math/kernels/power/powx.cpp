@@ -42,7 +42,6 @@ constexpr double exponent_limit = 0x1.feffeffffffffp+9;  // of |b log2 x|, below
 
 // Largest error found: 1.11 ulp at (0x1.001edbe92e47ap+0, 0x1.66c08e39614d3p+20).
 struct DoubleHA : Powx<double, high_accuracy> {
-  static constexpr bool keeps_masks = true;
   L4 lanes(D4 x, D4& result) const {
     auto [head, f, steps] = accurate_exponent(x, all(b));
     result = accurate_exp2(steps, f);

@@ -17,7 +17,6 @@ struct Pow : Binary<float> {
 // Largest error found: 1.10 ulp at (0x1.ff701ep-1, 0x1.3427f4p+16). Powr leaves subnormal bases to scalar steps in
 // float, which reach 1.69 ulp at (0x1.936ep-131, -0x1.f6b016p-1).
 template <class Rules> struct HA : Rules {
-  static constexpr bool keeps_masks = true;
   static constexpr int together = 2;  // more would spill
   I8 lanes(F8 x, F8 y, F8& result) const { return plain_power(x, y, result); }
 };

@@ -59,7 +59,6 @@ struct FloatEP : Sqrt<float> {
 // In double, sqrt(x) = x r (1 - e)^(-1/2) for an estimate r of 1/sqrt(x) with the error e.
 template <D4 root(D4 x, D4 r, D4 e), D4 seed(D4 x) = inverse_root_seed> struct DoubleSqrt : Sqrt<double> {
   static constexpr double least = 0x1.01p-1022;  // below, x times a factor under 1 could be flushed
-  static constexpr bool keeps_masks = true;
 
   L4 lanes(D4 x, D4& y) const {
     D4 r = seed(x);
