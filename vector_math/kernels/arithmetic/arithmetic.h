@@ -5,10 +5,10 @@
 inline namespace arithmetic {
 
 // Of two NaNs a's comes out. The compiler may swap the operands of + and *, but not of these.
-#define ORDERED(name, V, instruction)                  \
-  inline V name(V a, V b) {                            \
-    asm(instruction " %1, %0, %0" : "+x"(a) : "x"(b)); \
-    return a;                                          \
+#define ORDERED(name, V, instruction)                   \
+  inline V name(V a, V b) {                             \
+    asm(instruction " %1, %0, %0" : "+x"(a) : "xm"(b)); \
+    return a;                                           \
   }
 ORDERED(ordered_sum, F8, "vaddps")
 ORDERED(ordered_sum, D4, "vaddpd")
