@@ -7,6 +7,7 @@ inline namespace complex_arithmetic {
 template <class Real, class T = typename Real::R>
 struct OfParts : Function<Types<std::conditional_t<sizeof(T) == 4, PuxComplex8, PuxComplex16>>, Types<T>> {
   using Z = typename OfParts::A;
+  static constexpr int together = Real::together;
 
   auto lanes(Register<Z> z, Register<T>& y) const { return Real().lanes(z.im, z.re, y); }
   static constexpr bool has_slow_lanes = Real::has_slow_lanes;

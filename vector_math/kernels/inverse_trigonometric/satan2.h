@@ -63,6 +63,8 @@ inline F8 plus_satan_ep(F8 offset, F8 t) {
 }
 
 // Largest relative error found: 2.3e-4 at (0x1.f235ccp-29, 0x1.883edp-17).
-using SAtan2EP = Atan2FromTwoBreakpoints<float, newton_quotient, plus_satan_ep>;
+struct SAtan2EP : Atan2FromTwoBreakpoints<float, newton_quotient, plus_satan_ep> {
+  static constexpr int together = 2;  // more would spill
+};
 
 }  // namespace inverse_trigonometric
