@@ -20,23 +20,23 @@ template <class V> V rough_log2(V x) {
   return fma(f, polynomial(f, T(-0.3895), T(0.5154), T(-0.7209), T(1.4422)), exponent);
 }
 
-// For the rare lanes of positive normal x, 0 or infinity if that is the power, and 1 if it must be computed. For a
+// For the rare lanes of positive normal x, 0 or infinity if that is the power, and otherwise `to_be_computed`. For a
 // power of two nothing is rounded, as in the scalar steps: its power may be exact, which raises no flag.
 template <class V> V power_out_of_range(MaskOf<V> rare, V x, V y) {
   using T = ElementOf<V>;
   using L = std::numeric_limits<T>;
-  const V in_range = all(T(1));
+  const V one = all(T(1)), in_range = all(to_be_computed<T>);
   rare &= ~(not_between(x, L::min(), L::max()) | not_between(abs(y), T(1), L::max()));
   if (!bits(rare)) return in_range;
 
   constexpr T enough = power_of_two<T>(L::digits + 11);  // with this |y| every x but 1 gets there
-  V octaves = abs(rough_log2(rare ? x : in_range)) * capped_size(y, enough);
-  MaskOf<V> falls = (MaskOf<V>(x) < MaskOf<V>(in_range)) ^ (MaskOf<V>(y) < 0);
+  V octaves = abs(rough_log2(rare ? x : one)) * capped_size(y, enough);
+  MaskOf<V> falls = (MaskOf<V>(x) < MaskOf<V>(one)) ^ (MaskOf<V>(y) < 0);
   return octaves > octaves_in_range<T> ? only(~falls, all(L::infinity())) : in_range;
 }
 
-// Gives the rare lanes such powers by the rules of pow, and returns those that are left. What may have to be reported
-// is among them, marked in `result`: infinity for an overflow, a NaN for a fractional power of a negative number.
+// Gives the rare lanes whose power vanishes their 0, by the rules of pow, and returns the others. These come marked
+// `to_be_computed`; overflows and fractional powers of negative numbers get their own marks here.
 template <class V> MaskOf<V> without_vanishing(MaskOf<V> rare, V x, V y, V& result) {
   using T = ElementOf<V>;
   using L = std::numeric_limits<T>;
@@ -47,7 +47,7 @@ template <class V> MaskOf<V> without_vanishing(MaskOf<V> rare, V x, V y, V& resu
   result = invalid ? all(L::quiet_NaN()) : result;
 
   V size = power_out_of_range(rare & has_power, abs(x), y);
-  MaskOf<V> vanishes = size == 0, out_of_range = size != 1;
+  MaskOf<V> vanishes = size == 0, out_of_range = size != to_be_computed<T>;
   if (!bits(out_of_range)) return rare;
   if (bits(vanishes)) raise_underflow<T>();
   if (bits(vanishes ^ out_of_range)) raise_overflow<T>();
@@ -56,7 +56,7 @@ template <class V> MaskOf<V> without_vanishing(MaskOf<V> rare, V x, V y, V& resu
   return rare & ~vanishes;
 }
 
-// The rules of pow for an element that without_vanishing() has left.
+// The rules of pow for an element that without_vanishing() has left, with its mark in `result`.
 template <class T, class Power> int rare_pow(T x, T y, T& result, Power power) {
   if (std::isinf(result)) return PUX_STATUS_OVERFLOW;
   if (!std::isnan(result)) return by_rules_of_pow(x, y, power).store(result);
@@ -64,8 +64,7 @@ template <class T, class Power> int rare_pow(T x, T y, T& result, Power power) {
   return PUX_STATUS_DOMAIN;
 }
 
-// powr reports powers that vanish, too. So slow_lanes() does only plain cases, and marks the lanes that it leaves: 0 or
-// infinity if that is the power, a NaN if x is one, and 1 if the power must be computed.
+// powr reports powers that vanish, too. So slow_lanes() does only plain cases, and marks the others.
 template <class T> struct Powr : Binary<T> {
   static constexpr const char* name = sizeof(T) == 4 ? "vsPowr" : "vdPowr";
   static constexpr bool has_slow_lanes = true, has_marks = true, keeps_nans = false;
@@ -79,7 +78,7 @@ template <class T> struct Powr : Binary<T> {
     return ~(own | nan_exponent);
   }
   int rare(T x, T y, T& result) const {
-    if (result == 1) return by_rules_of_powr(x, y).store(result);
+    if (result == to_be_computed<T>) return by_rules_of_powr(x, y).store(result);
     if (std::isnan(result)) return result = raise_invalid<T>(), PUX_STATUS_OK;
     if (result != 0) return raise_overflow<T>(), PUX_STATUS_OVERFLOW;
     return raise_underflow<T>(), PUX_STATUS_UNDERFLOW;

@@ -46,9 +46,18 @@ template <class V> MaskOf<V> small_powers(MaskOf<V> wanted, V x, V y, V& result)
   return small & (size == power.head + (power.rest - error));
 }
 
+// A lane that slow_lanes() leaves to rare() has a mark in place of its result, which says what is left to do:
+//
+//   mark       left to do                                            such as
+//   1          to compute the power                                  3^640 in doubles
+//   infinity   to report this overflow, which powx doesn't           10^400
+//   0          to report this underflow, which only powr does        10^-400
+//   NaN        to raise the invalid flag, and in pow to report it    (-2)^0.5 in pow, NaN^2 in powr
+template <class T> constexpr T to_be_computed = 1;
+
 // The powers beyond those of positive numbers that everyday data have: positive ones of 0 and infinity, and whole ones
 // of negative numbers. The results are those of by_rules_of_pow() and scalar_power(). Lanes that would need more care
-// stay rare, with a result of 1.
+// stay rare, to be computed.
 template <auto product, class V> MaskOf<V> everyday_powers(V x, V y, V& result) {
   using T = ElementOf<V>;
   using L = std::numeric_limits<T>;
@@ -58,7 +67,7 @@ template <auto product, class V> MaskOf<V> everyday_powers(V x, V y, V& result) 
   const MaskOf<V> odd = ~whole(only(whole_y, y) / 2);
   const MaskOf<V> own = is_own_power(abs(x), y) | (whole_y & (x == -1));
   MaskOf<V> usual = whole_y & ~(own | not_between(x, -L::min(), -L::max()) | beyond(y, largest_exponent));
-  result = own ? (odd ? x : abs(x)) : all(T(1));
+  result = own ? (odd ? x : abs(x)) : all(to_be_computed<T>);
   if (!bits(usual)) return ~own;
 
   V small_result;
