@@ -6,7 +6,8 @@
 extern "C" {
 // A thread's mode starts from the environment variable QOR_PUX_MODE. SetMode replaces the fields that are not 0 in
 // `mode` and returns the mode before it. A report to a callback takes some 25 to 35 ns. Without a callback, printing
-// or traps, the first report of a status in a call takes 7 ns, and others of that status hardly any time.
+// or traps, a report takes some 8 ns, and further ones of the same status hardly any time until another status comes.
+// The logarithm takes some 17 ns an element for zeros and negative numbers in turn, and 3 ns if they are sorted.
 std::uint32_t qor_pux_kernel_GetMode();
 std::uint32_t qor_pux_kernel_SetMode(std::uint32_t mode);
 std::int64_t qor_pux_kernel_ReadEnvVarMode();  // -1: absent or invalid
