@@ -62,6 +62,28 @@ TEST(Kernel, KeepsTheResultOfACallbackThatRemovesItself) {
   EXPECT_EQ(r[1], -INFINITY);
 }
 
+// Finite arguments beyond a last one all overflow or vanish alike. That last one itself doesn't, nor does an infinity.
+TEST(Kernel, TellsArgumentsBeyondTheRangeFromTheirNeighbours) {
+  struct {
+    PuxUnaryKernel<double>* function;
+    double last, result;
+    int status;
+  } cases[] = {{_puxdExp, 0x1.62e42fefa39efp+9, INFINITY, PUX_STATUS_OVERFLOW},
+               {_puxdExp, -0x1.74910d52d3051p+9, 0, PUX_STATUS_UNDERFLOW},
+               {_puxdExpm1, 0x1.62e42fefa39efp+9, INFINITY, PUX_STATUS_OVERFLOW},
+               {_puxdErfc, 0x1.b39dc41e48bfcp+4, 0, PUX_STATUS_UNDERFLOW},
+               {_puxdCdfNorm, -0x1.33e21dc3f3bd7p+5, 0, PUX_STATUS_UNDERFLOW}};
+  for (auto [function, last, result, status] : cases)
+    for (double neighbour : {last, std::copysign(INFINITY, last)}) {
+      const double beyond = std::copysign(1000, last), a[] = {neighbour, beyond, beyond, beyond};
+      double r[4];
+      qor_pux_kernel_ClearErrStatus();
+      function(4, a, r);
+      EXPECT_EQ(qor_pux_kernel_GetErrStatus(), status) << neighbour;
+      EXPECT_EQ(r[3], result) << neighbour;
+    }
+}
+
 TEST(Kernel, LeavesNegativeCountsAlone) {
   double a = 1, r = 7;
   _puxdExp(-3, &a, &r);

@@ -62,6 +62,7 @@ template <class T> Elements<T> powers(Elements<T> more) {
                   {{-inf, 3}, {-inf}},
                   {{-inf, -3}, {-0.0}},
                   {{-inf, 0.5}, {inf}},
+                  {{-inf, -0.5}, {0}},
                   {{largest, 1}, {largest}},
                   {.x = {-largest, 2}, .y = {inf}, .status = PUX_STATUS_OVERFLOW, .raises = FE_OVERFLOW},
                   {{2, L::max_exponent * T(1.25)}, {inf}, PUX_STATUS_OVERFLOW},
@@ -104,19 +105,25 @@ TEST(Power, Pow) {
                      .unfitting_flags = flags_of_pair<double>});
 }
 
-// Small powers are multiplied out, unless a larger one stands beside them. The bits are the same.
+// Small powers are multiplied out, unless a larger or a negative one stands beside them. The bits are the same.
 template <class T> void small_powers_agree(const PuxTTable<void(int, const T*, const T*, T*)>& record) {
-  constexpr int n = 1 << 16;
+  constexpr int n = 3 << 15;
   std::mt19937_64 random;
-  std::vector<T> x(n), y(n), alone(n), beside(n);
+  std::vector<T> x(n), y(n), expected(n), beside(n);
   for (int i = 0; i < n; ++i) {
     x[i] = -std::uniform_real_distribution<T>(0, 8)(random);
     y[i] = T(1 + random() % 7);
   }
-  record.kernel[HA](n, x.data(), y.data(), alone.data());
-  for (int i = 0; i < n; i += 4) y[i] = 8;
+  record.kernel[HA](n, x.data(), y.data(), expected.data());
+  const T others[][3] = {{-2, 8, 256}, {-2, -3, -0.125}, {0, 2, 0}};  // base, exponent, power
+  for (int i = 0; i < n; i += 4) {
+    const auto& other = others[i / 8 % 3];
+    x[i] = other[0];
+    y[i] = other[1];
+    expected[i] = other[2];
+  }
   record.kernel[HA](n, x.data(), y.data(), beside.data());
-  for (int i = 0; i < n; ++i) ASSERT_TRUE(i % 4 == 0 || alone[i] == beside[i]) << x[i] << '^' << y[i];
+  for (int i = 0; i < n; ++i) ASSERT_EQ(expected[i], beside[i]) << x[i] << '^' << y[i];
 }
 TEST(Power, SmallPowersAgree) {
   small_powers_agree(qor_pux_kernel_sPow_ttab);

@@ -12,6 +12,7 @@
 #include <limits>
 #include <string>
 
+#include "qor/pux_functions.h"
 #include "qor/pux_service.h"
 #include "support/integers.h"
 
@@ -256,6 +257,13 @@ TEST_F(Report, GetsTheStandardHandling) {
     EXPECT_EQ(errno, c.number);
     EXPECT_EQ(messages, c.printed);
   }
+
+  // Kernels have each element printed, also where all are alike.
+  const double a[] = {-1, -1};
+  double r[2];
+  messages.clear();
+  _puxdLn(2, a, r);
+  EXPECT_EQ(messages, "750 vdLn|755 0 -1|756 0 nan|750 vdLn|755 1 -1|756 1 nan|");
 }
 
 sigjmp_buf after_trap;
