@@ -41,6 +41,7 @@ template <class Array> [[gnu::noinline]] std::pair<i64, i64> exchange_blocks(Arr
     if (right_at == right_end) j -= exchanged_block;
     if (gains_nothing) break;
   }
+  // One of the blocks may have been exchanged only in part. Up to its last exchange it is done, so i or j moves there.
   if (left_at > 0 && left_at < left_end) i += left[left_at - 1];
   if (right_at > 0 && right_at < right_end) j -= right[right_at - 1];
   return {i, j};
