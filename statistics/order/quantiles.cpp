@@ -30,7 +30,6 @@ bool selections_pay(i64 n, i64 count) { return count <= i64(std::bit_width(u64(n
 bool may_be_any_zero(i64 n, i64 count) { return n >= 10'000 && count <= std::clamp<i64>(n / 100'000, 1, 5); }
 
 template <class T> Selected select_quantiles(const Variable<T>& v, i64 n, const T* orders, i64 count, T* results) {
-  if (!selections_pay(n, count)) return Selected::nothing;
   Selection<T> selection(v.x, n, may_be_any_zero(n, count), v.sorted, v.buffer);
   for (i64 r = 0; r < count; ++r) {
     const Position<T> position(orders[r], n);
@@ -83,23 +82,27 @@ template <class T> i32 quantiles(const SSTask* task, u64 estimates, u64 method, 
 
   const T* const orders = task->quantile_orders;
   T* const sorted = order_statistics ? task->order_statistics : SSArray();
-  return for_each_variable<T>(*task, sorted, task->order_statistics_storage, services, [=](const Variable<T>& v) {
+  const bool selects = !sorted && selections_pay(n, count);
+  auto find = [=](const Variable<T>& v) {
     T* const results = static_cast<T*>(task->quantiles) + v.place * count;
-    const Selected selected = sorted ? Selected::nothing : select_quantiles(v, n, orders, count, results);
+    const Selected selected = selects ? select_quantiles(v, n, orders, count, results) : Selected::nothing;
     const bool are_numbers =
         selected == Selected::nothing ? sort_quantiles(v, n, orders, count, results) : selected == Selected::values;
     if (!are_numbers) std::fill_n(results, count, std::numeric_limits<T>::quiet_NaN());
-  });
+  };
+  const Reads reads = selects && count > 1 ? Reads::often : Reads::once;
+  return for_each_variable<T>(*task, sorted, task->order_statistics_storage, reads, services, find);
 }
 
 }  // namespace
 
 template <class T> i32 ranked_medians(const SSTask& task, T* medians, const SSServices* services) {
   const i64 n = observation_count(task);
+  const bool selects = selections_pay(n, 1);
   T* const no_results = nullptr;
-  return for_each_variable<T>(task, no_results, nullptr, services, [=](const Variable<T>& v) {
+  return for_each_variable<T>(task, no_results, nullptr, Reads::once, services, [=](const Variable<T>& v) {
     const T half = T(0.5);
-    if (select_quantiles(v, n, &half, 1, medians + v.place) == Selected::values) return;
+    if (selects && select_quantiles(v, n, &half, 1, medians + v.place) == Selected::values) return;
     sort_quantiles(v, n, &half, 1, medians + v.place);
   });
 }

@@ -12,20 +12,24 @@
 // How a selection ended: the values were found, or there is a NaN, or the sample misled.
 enum class Selected { values, nan, nothing };
 
-// One variable's values and a sorted sample of them, which tells about where any rank lies.
+// One variable's values and a sorted sample of them, which tells about where any rank lies. The median of 30,000 values
+// most likely lies between items 189 and 278 of a sample of 468. So do some 5,700 values, and it is sought among
+// these.
 template <class T> class Selection {
-  const T* const x_;
+  const Series<const T> x_;
   const i64 n_;
   const bool may_be_any_zero_;
   const i64 sample_step_, sample_size_;
   T *const sample_, *const near_;
 
-  // Ranks whose values are equal. Of zeros, those before `positive` have a minus sign.
+  i64 first_ = 0, end_ = 0;  // the ranks of the values in near_
+
+  // Ranks that have the same value.
   struct Run {
     T value;
-    i64 first, end, positive = 0;
+    i64 first, end;
 
-    T at(i64 rank) const { return rank < positive ? -value : value; }
+    bool has(i64 rank) const { return first <= rank && rank < end; }
   } run_ = {};  // the last one found
 
   // A value that most likely is less, or greater, than that of a rank. Its place in a sample of m has a standard
@@ -36,56 +40,65 @@ template <class T> class Selection {
     return i >= 0 && i < sample_size_ ? sample_[i] : sign * std::numeric_limits<T>::infinity();
   }
 
-  // Copies the values that aren't beyond two bounds to near_, in their order, and NaNs too. Returns how many are below,
-  // and how many are near.
-  std::pair<i64, i64> gather(T low, T high) const {
+  static Register<T> load(const T* x, i64 j) { return Lanes<T>::load(x + j); }
+  static Register<T> load(Series<const T> x, i64 j) {
+    return Lanes<T>::gather([=](int lane) { return x[j + lane]; });
+  }
+
+  // Copies the values that aren't beyond two bounds to near_, in their order. Returns whether there is no NaN.
+  template <class Array> bool gather(Array x, T low, T high) {
     constexpr int lanes = Lanes<T>::count;
     i64 below = 0, count = 0, j = 0;
+    unsigned are_nan = 0;
+    // if (v < low) ++below; else if (!(v > high)) near_[count++] = v;
     for (; j + lanes <= n_; j += lanes) {
-      const Register<T> v = Lanes<T>::load(x_ + j);
+      const Register<T> v = load(x, j);
       const unsigned are_below = bits(v < low), are_beyond = are_below | bits(v > high);
       store_bits(near_ + count, with_last<T>(BitLanes<T>(v), are_beyond));
       count += lanes - std::popcount(are_beyond);
       below += std::popcount(are_below);
+      are_nan |= bits(v != v);
     }
     for (; j < n_; ++j) {
-      const T v = x_[j];
+      const T v = x[j];
       near_[count] = v;
       count += !(v < low || v > high);
       below += v < low;
+      are_nan |= v != v;
     }
-    return {below, count};
+    first_ = below;
+    end_ = below + count;
+    return are_nan == 0;
   }
 
-  // How many of the first values in near_ a comparison holds for.
-  template <class Is> i64 count_if(i64 count, const Is& is) const {
+  // How many of the values in near_ a comparison holds for.
+  template <class Is> i64 count_if(const Is& is) const {
     i64 result = 0;
-    for_elements<T>(count, [&](auto at) { result += std::popcount(bits(is(at.load(near_))) & ((1u << at.live) - 1)); });
+    for_elements<T>(end_ - first_,
+                    [&](auto at) { result += std::popcount(bits(is(at.load(near_))) & ((1u << at.live) - 1)); });
     return result;
   }
-  i64 count_same_bits(i64 count, T x) const {
-    return count_if(count, [=](auto v) { return Mask<T>(v) == Mask<T>(all(x)); });
+  i64 count_same(T value) const {
+    return count_if([=](auto v) { return Mask<T>(v) == Mask<T>(all(value)); });
   }
 
-  // How many of them equal x; but none if that is a zero, and there are zeros of the other sign.
-  i64 count_equal(i64 count, T x) const {
-    return x == 0 && count_same_bits(count, -x) > 0 ? 0 : count_same_bits(count, x);
+  // Whether the value is a zero whose sign the selection tells, as there are zeros of both signs.
+  bool picks_sign(T value) const {
+    return value == 0 && may_be_any_zero_ && count_same(-T(0)) > 0 && count_same(T(0)) > 0;
   }
 
-  // All zeros: if one is in near_, so are the others.
-  Run zeros(i64 count) const {
-    const i64 first = count_if(count, [](auto v) { return v < 0; });
-    const i64 end = first + count_if(count, [](auto v) { return v == 0; });
-    return {T(0), first, end, first + count_same_bits(count, -T(0))};
+  // The run of a rank whose value is a zero. -0 comes before 0: of {-1, -0, 0, 0, 2}, rank 1 has a -0, and the ranks 2
+  // and 3 have a 0.
+  Run run_of_zeros(i64 rank) const {
+    const i64 positive = first_ + count_if([](auto v) { return Mask<T>(v) < 0; });
+    if (rank < positive) return {-T(0), positive - count_same(-T(0)), positive};
+    return {T(0), positive, positive + count_same(T(0))};
   }
-
-  // Remembers a run of places in near_. The first of these has the rank `below`.
-  void keep(const Run& run, i64 below) { run_ = {run.value, below + run.first, below + run.end, below + run.positive}; }
 
  public:
   // Has room for n values, and a buffer to sort them. If there are zeros of both signs, the sorted order tells which
   // one is found, or with may_be_any_zero, the order in which they come.
-  Selection(const T* x, i64 n, bool may_be_any_zero, T* room, T* buffer)
+  Selection(Series<const T> x, i64 n, bool may_be_any_zero, T* room, T* buffer)
       : x_(x),
         n_(n),
         may_be_any_zero_(may_be_any_zero),
@@ -101,31 +114,29 @@ template <class T> class Selection {
   // Finds the values of a rank and the next one, or of the last rank alone.
   Selected find(i64 rank, T& value, T& next) {
     const i64 next_rank = std::min(rank + 1, n_ - 1);
-    if (rank >= run_.first && next_rank < run_.end) {
-      value = next = run_.at(rank);
+    if (run_.has(rank) && run_.has(next_rank)) {
+      value = next = run_.value;
       return Selected::values;
     }
     const T low = bound(rank, -1), high = bound(rank, 1);
-    const auto [below, count] = gather(low, high);
-    if (count_if(count, [](auto v) { return v != v; }) > 0) return Selected::nan;
-    const i64 k = rank - below, k_next = next_rank - below;
-    if (k < 0 || k_next >= count) return Selected::nothing;
+    const bool are_numbers = x_.dense() ? gather(x_.dense(), low, high) : gather(x_, low, high);
+    if (!are_numbers) return Selected::nan;
+    if (rank < first_ || next_rank >= end_) return Selected::nothing;
 
-    // Of flags, each bound is 0 or 1, and so is every value near it. Such ranks need no selection.
-    const Run lows{low, 0, count_equal(count, low)}, highs{high, count - count_equal(count, high), count};
-    const bool is_low = k < lows.end, is_high = k >= highs.first;
-    if ((is_low || is_high) && (k_next < lows.end || k_next >= highs.first)) {
-      keep(is_low ? lows : highs, below);
-      value = run_.value;
-      next = k_next < lows.end ? low : high;
-      return Selected::values;
+    // Flags need no selection: of {0, 1, 0, 0, 1}, the ranks 0 to 2 have the lower bound, and 3 and 4 the upper one.
+    const Run lows{low, first_, first_ + count_if([=](auto v) { return v <= low; })};
+    const Run highs{high, first_ + count_if([=](auto v) { return v < high; }), end_};
+    const Run run = lows.has(rank) ? lows : highs, next_run = lows.has(next_rank) ? lows : highs;
+    if (run.has(rank) && next_run.has(next_rank) && !picks_sign(run.value)) {
+      run_ = run;
+      next = next_run.value;
+    } else {
+      const T found = by_precision<T>(__kivsQSortSelect, __kivdQSortSelect)(end_ - first_, near_, rank - first_);
+      run_ = {found, rank, rank + 1};
+      next = *std::min_element(near_ + (next_rank - first_), near_ + (end_ - first_));
     }
-    value = by_precision<T>(__kivsQSortSelect, __kivdQSortSelect)(count, near_, k);
-    if (value == 0 && !may_be_any_zero_) {
-      keep(zeros(count), below);
-      value = run_.at(rank);
-    }
-    next = *std::min_element(near_ + k_next, near_ + count);
+    if (run_.value == 0 && !may_be_any_zero_) run_ = run_of_zeros(rank);
+    value = run_.value;
     return Selected::values;
   }
 };

@@ -20,7 +20,7 @@ template <class T> i32 sort(const SSTask* task, u64 method, const SSServices* se
   if (const i32 status = check_observations(task, {count, dimension, values, storage_pointer})) return status;
   if (const i32 status = check(*task, method)) return status;
   const i64 n = observation_count(*task);
-  return for_each_variable<T>(*task, task->sorted_observations, task->sorted_storage, services,
+  return for_each_variable<T>(*task, task->sorted_observations, task->sorted_storage, Reads::once, services,
                               [=](const Variable<T>& variable) { variable.sort(n); });
 }
 

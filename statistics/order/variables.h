@@ -40,35 +40,42 @@ template <class From, class To> void copy_series(i64 count, i64 n, const From& f
 // One of the selected variables.
 template <class T> struct Variable {
   i64 place;  // among them
-  const T* x;
+  Series<const T> x;
   T *sorted, *buffer;  // room for its values in order, which may be x, and for sorting them
 
   void sort(i64 n) const {
-    if (sorted != x) std::copy_n(x, n, sorted);
+    if (!x.dense()) {
+      for (i64 j = 0; j < n; ++j) sorted[j] = x[j];
+    } else if (x.dense() != sorted) {
+      std::copy_n(x.dense(), n, sorted);
+    }
     sort_values(sorted, buffer, n);
   }
 };
 
+// How often something reads all values of a variable. If often, columns are copied for it.
+enum class Reads { once, often };
+
 // Calls body(variable) for each selected variable. What it leaves in `sorted` goes to `results`, unless that is null.
 template <class T, class Body>
-i32 for_each_variable(const SSTask& task, T* results, SSIntegers results_storage, const SSServices* services,
-                      const Body& body) {
-  const i64 n = observation_count(task);
+i32 for_each_variable(const SSTask& task, T* results, SSIntegers results_storage, Reads reads,
+                      const SSServices* services, const Body& body) {
+  const i64 n = observation_count(task), count = selected_count(task);
+  if (count == 0) return SS_OK;
   auto observations = [&](i64 i) { return series<const T>(task, task.observations, task.observation_storage, i); };
   auto result = [&](i64 place) { return series<T>(task, results, results_storage, place); };
-  const bool to_columns = results && !result(0).dense(), copies = to_columns || !observations(0).dense();
+  const bool from_columns = !observations(0).dense(), to_columns = results && !result(0).dense();
+  const bool copies = to_columns || (from_columns && reads == Reads::often);
 
-  const i64 count = selected_count(task);
-  if (count == 0) return SS_OK;
-
-  // Columns are copied as many at a time as share a cache line, if they don't take much memory. Each thread takes as
-  // many as the others, in a few groups of one size.
-  constexpr i64 line = 64 / sizeof(T), most_values = i64(1) << 22;
-  const i64 most = copies ? std::clamp<i64>(most_values / n, 1, line) : 1;
+  // Columns are taken as many at a time as share a cache line. But copies of several take no more than 16 MB, so that a
+  // thread's scratch stays below 32 MB: from there on, glibc's malloc would take new memory in each call. Each thread
+  // takes as many as the others, in a few groups of one size.
+  constexpr i64 line = 64 / sizeof(T), most_values = (i64(16) << 20) / sizeof(T);
+  const i64 most = from_columns || to_columns ? std::clamp<i64>(most_values / n, 1, line) : 1;
   const i64 share = (count - 1) / Threads(services, count).count() + 1, groups = (share - 1) / most + 1;
   const i64 size = (share - 1) / groups + 1;
-  const i64 buffer_length = std::min(n, longest_whole_sort);
-  const i64 room = n + buffer_length + (copies ? size * n : 0);
+  const i64 buffer_length = std::min(n, longest_whole_sort), copy_length = copies ? size * n : 0;
+  const i64 room = buffer_length + copy_length + (results ? 0 : n);
   const Threads threads = threads_with_room(services, count, room * sizeof(T));
   i64* variables;
   T* rooms;
@@ -76,16 +83,16 @@ i32 for_each_variable(const SSTask& task, T* results, SSIntegers results_storage
   if (!workspace) return SS_ERR_NO_MEMORY;
   list_selected(task, variables);
 
-  threads.for_each((count + size - 1) / size, [&](i64 group, i64 thread) {
+  threads.for_each((count - 1) / size + 1, [&](i64 group, i64 thread) {
     const i64 first = group * size, some = std::min(size, count - first);
-    T *const values = rooms + room * thread, *const buffer = values + n, *const copy = buffer + buffer_length;
+    T *const buffer = rooms + room * thread, *const copy = buffer + buffer_length, *const values = copy + copy_length;
     auto from = [&](i64 i) { return observations(variables[first + i]); };
     auto copied = [&](i64 i) { return copy + i * n; };
     auto to = [&](i64 i) { return result(first + i); };
     if (copies) copy_series(some, n, from, copied);
     for (i64 i = 0; i < some; ++i) {
       T* const sorted = !results ? values : to_columns ? copied(i) : to(i).dense();
-      body(Variable<T>{first + i, copies ? copied(i) : from(i).dense(), sorted, buffer});
+      body(Variable<T>{first + i, copies ? Series<const T>(copied(i), 1) : from(i), sorted, buffer});
     }
     if (to_columns) copy_series(some, n, copied, to);
   });
