@@ -86,6 +86,7 @@ template <class T, class I> void try_entry(const Entry& entry, I layout) {
   EXPECT_EQ(entry.call(nullptr, ~u64(0), entry.method, nullptr), SS_ERR_NULL_TASK);
   for (I p : {0, -1}) EXPECT_EQ(status_after([=](auto& task) { task.p = p; }), entry.without_variables) << p;
   EXPECT_LT(status_after([](auto& task) { task.dimension = nullptr; }), 0);
+  EXPECT_GE(status_after([](auto& task) { task.variable_selection = task.groups; }), SS_OK) << "none is selected";
 
   if (entry.reads_data) {
     EXPECT_EQ(status_after([](auto& task) { task.n = 0; }), entry.with_no_observations);

@@ -29,7 +29,7 @@ TYPED_TEST(Quantiles, LieBetweenSortedNeighbours) {
   const std::vector<T> orders = {0.5, 1, 0, T(0.123), T(0.77), T(0.999), T(0.25), T(0.75), T(0.9)};
   std::mt19937 engine;
   core_shuffle_items(1);
-  for (i64 n : {1, 2, 4, 300, 20'000}) {
+  for (i64 n : {1, 2, 4, 300, 20'001}) {
     for (i64 count : {0, 1, 9}) {
       for (u64 estimates : {u64(SS_EST_QUANTILES), both, u64(SS_EST_ORDER_STATISTICS)}) {
         for (i64 storage : {rows, columns, rows + columns}) {
@@ -99,6 +99,8 @@ TYPED_TEST(Quantiles, OfUnusualValues) {
   EXPECT_EQ(find(1), infinity<T>);
   EXPECT_EQ(find(0.5), infinity<T>);
   EXPECT_EQ(find(T(0.125)), 5);
+  std::iota(x.begin(), x.end(), T(0));
+  EXPECT_EQ(find(0.5), T(499'999.5));
 }
 
 template <class T> T quantile_of(const std::vector<T>& x, T order, const std::vector<T>& weights = {}) {
@@ -115,21 +117,32 @@ template <class T> T quantile_of(const std::vector<T>& x, T order, const std::ve
   return result;
 }
 
-// Flags and ratings: many values equal the one that is found, or its neighbour.
+// Flags and ratings: many values equal the one that is found, or its neighbour. Half of the zeros have a minus sign.
+// Each variable holds twice the one before.
 TYPED_TEST(Quantiles, OfFewDifferentValues) {
   using T = TypeParam;
-  const i64 p = 1, n = 20'000, count = 4;
+  const i64 p = 9, n = 20'000, count = 4;
   std::mt19937 engine;
+  core_set_threads(1);
   for (i64 kinds : {2, 3, 5}) {
-    std::vector<T> x(n);
-    for (i64 j = 0; j < n; ++j) x[j] = T(j * kinds / n - 1);
-    const std::vector<T> sorted = x;
-    std::shuffle(x.begin(), x.end(), engine);
-    for (const std::vector<T>& orders : {std::vector<T>{0.25, 0.5, 0.75, 1}, {T(0.2), T(0.21), T(0.4), 0}}) {
-      std::vector<T> results(count), expected(count);
-      for (i64 r = 0; r < count; ++r) expected[r] = quantile(sorted, orders[r]);
+    std::vector<T> first(n), x;
+    for (i64 j = 0; j < n; ++j) first[j] = T(j * kinds / n - 1);
+    for (i64 j = 0; j < n; j += 2) first[j] = first[j] == 0 ? -T(0) : first[j];
+    const std::vector<T> sorted = first;
+    std::shuffle(first.begin(), first.end(), engine);
+    const i64 storage = kinds == 3 ? rows : columns;
+    for (i64 k = 0; k < p * n; ++k) {
+      const auto [i, j] = storage == rows ? std::pair(k / n, k % n) : std::pair(k % p, k / p);
+      x.push_back(std::ldexp(first[j], int(i)));
+    }
+    for (const std::vector<T>& orders :
+         {std::vector<T>{0.25, 0.5, 0.75, 1}, {T(0.2), T(0.21), T(0.4), 0}, {T(0.34), T(0.3), T(0.66), T(0.7)}}) {
+      std::vector<T> results(p * count), expected;
+      for (i64 k = 0; k < p * count; ++k) {
+        expected.push_back(std::ldexp(quantile(sorted, orders[k % count]), int(k / count)));
+      }
       SSTask task{};
-      set_data(task, p, n, rows, x.data());
+      set_data(task, p, n, storage, x.data());
       task.quantile_order_count = &count;
       task.quantile_orders = orders.data();
       task.quantiles = results.data();
@@ -142,6 +155,20 @@ TYPED_TEST(Quantiles, OfFewDifferentValues) {
   for (i64 j = 0; j < 900; ++j) zeros[2 * j] = -T(0);
   EXPECT_TRUE(std::signbit(quantile_of(zeros, T(0.4))));
   EXPECT_FALSE(std::signbit(quantile_of(zeros, T(0.5))));
+  // Among 10,000 and more, callers rely on the one that the selection comes upon.
+  std::vector<T> many(10'000);
+  for (i64 j = 1; j < 10'000; j += 2) many[j] = -T(0);
+  EXPECT_TRUE(std::signbit(quantile_of(many, T(0.9))));
+  // One of each sign, in the middle of other numbers.
+  for (bool negative : {false, true}) {
+    std::vector<T> x(2001);
+    std::iota(x.begin(), x.end(), T(-1000));
+    x[negative ? 1001 : 999] = -T(0);
+    EXPECT_EQ(std::signbit(quantile_of(x, T(0.5))), negative);
+  }
+  // Half of the days without rain: the median lies between 0 and the least of the others.
+  std::iota(zeros.begin() + 1000, zeros.end(), T(1));
+  EXPECT_EQ(quantile_of(zeros, T(0.5)), 0.5);
 }
 
 // Ten days' ozone, two of them without a measurement: neither the quantiles nor the median deviation are numbers, and
@@ -181,9 +208,9 @@ TYPED_TEST(Quantiles, OfAVariableWithANanAreNone) {
         EXPECT_EQ(deviations[1], 2.5);
       }
     }
-    std::vector<T> many(20'000);
+    std::vector<T> many(20'001);
     std::iota(many.begin(), many.end(), T(0));
-    many[123] = missing;
+    many[std::signbit(missing) ? 123 : 20'000] = missing;
     EXPECT_TRUE(std::isnan(quantile_of(many, T(0.5))));  // found by selection, without a sort
     EXPECT_TRUE(std::isnan(quantile_of<T>({missing}, 1)));
     EXPECT_TRUE(std::isnan(quantile_of(ozone, T(0.5), {1, 1, 1, 1, 0, 1, 1, 1, 1, T(0.1)})));

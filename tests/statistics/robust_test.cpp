@@ -404,7 +404,7 @@ TYPED_TEST(Robust, WildValuesAreOutliers) {
   for (i64 p : {1, 3, 5}) {
     for (int start : {SS_BACON_INIT_MAHALANOBIS, SS_BACON_INIT_MEDIAN}) {
       for (T wild : wild_values<T>) {
-        Data<T> task(p, 200, rows);
+        Data<T> task(p, p == 5 ? 2000 : 200, rows);
         if (p == 3) task.weigh();
         task.x[0] = task.x.back() = T(1e4) * (std::signbit(wild) ? -1 : 1);
         const std::vector<T> expected = bacon(task);

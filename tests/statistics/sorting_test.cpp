@@ -240,8 +240,8 @@ TYPED_TEST(Sorting, ByComparisonStaysInsideWithNaNs) {
 
 TYPED_TEST(Sorting, OfATasksObservations) {
   using T = TypeParam;
-  const i64 p = 5, n = 300;
-  const i64 selection[p] = {0, 1, i64(1) << 32, 5, 0};
+  const i64 p = 11, n = 300;
+  const i64 selection[p] = {0, 1, i64(1) << 32, 5, 0, 1, 1, 1, 1, 1, 1};
   core_shuffle_items(1);
   for (i64 from : {rows, columns}) {
     for (i64 to : {rows, columns}) {
