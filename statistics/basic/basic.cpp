@@ -138,9 +138,9 @@ template <class T, class Total, class Part = Total> class Accumulation {
     const i64 block = block_length(x_);
     for (i64 i = first, next; i < end; i = next) {
       next = std::min(i + block, end);
-      const bool no_mean = s.weight == 0 && s.weight_2 == 0;  // W alone may cancel, W2 alone underflow
+      const bool was_empty = s.weight == 0 && s.weight_2 == 0;  // W alone may cancel, W2 alone underflow
       kernel_(x_, i, next, orders_, s);
-      if (no_mean) std::copy_n(s.mean(), x_.p, centre);
+      if (was_empty) std::copy_n(s.mean(), x_.p, centre);
       add_cross_products(x_, i, next, centre, centre + x_.p, s.cross_product);
     }
     // C about the mean = C about the centre - W d d', with d = centre - mean
@@ -156,10 +156,10 @@ template <class T, class Total, class Part = Total> class Accumulation {
   // Folds `count` parts of each variable side by side, as if each were a variable.
   void fold_side_by_side(i64 first, i64 count, i64 length, Part& part, Total& total) const {
     Total one;
-    const T* const no_mean = nullptr;  // the two-pass method has no parts without matrices
+    const T* const given_mean = nullptr;  // the two-pass method has no parts without matrices
     for (i64 i = 0; i < x_.p; ++i) {
       one = total.variable(i);
-      part.clear_moments(parts_at_once_, no_mean);
+      part.clear_moments(parts_at_once_, given_mean);
       kernel_({x_.x + i * x_.n + first, count, length, true, nullptr}, 0, length, orders_, part);
       for (i64 k = 0; k < count; ++k) merge(part.variable(k), 1, orders_, one);
     }

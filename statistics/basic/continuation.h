@@ -22,28 +22,26 @@
 
 #include "statistics/basic/constants.h"
 #include "statistics/basic/cross_products.h"
-#include "statistics/basic/series.h"
+#include "statistics/basic/series_in_portions.h"
 #include "support/qor_core.h"
 
 template <class T> class Continuation {
   static constexpr T none = std::numeric_limits<T>::quiet_NaN();
   static constexpr SSBasicNeedMask variances = CENTRAL_MOMENT_2 | COVARIANCE | CORRELATION;  // over W - W2 / W
 
-  // Most members are found from those above them, so their order counts.
   SSTask& task_;
   const i64 p_;
   const SSBasicNeedMask needs_;
   const bool is_one_pass_, is_two_pass_;
-  const Series<T> series_;
-  const bool has_distances_ = series_.kind == TWO_PASS_MATRICES;  // the state does
-  const Weights<T> weights_ = series_.weights;
-  const LastCall<T>* const last_ = series_.find_last();  // or null
+  const SeriesInPortions<T> series_;
+  const bool has_distances_;  // the state does
+  const Weights<T> weights_;
+  const LastCall<T>* const last_;  // or null
   // By the two-pass method, what the earlier central sums are about. If that isn't known, it is the mean that is given.
-  const T* const centre_ = is_two_pass_ && last_ ? last_->centre() : nullptr;
-  // Are the central sums about a single observation? Then they are 0.
-  const bool has_single_ = weights_.are_single() && (centre_ || !is_two_pass_);
-  const SSBasicNeedMask joined_ = last_ ? needs_ & ~last_->results : 0;  // what wasn't asked for before
-  const SSBasicNeedMask held_ = find_held();
+  const T* const centre_;
+  const bool has_single_;         // are the central sums about a single observation? Then they are 0
+  const SSBasicNeedMask joined_;  // what wasn't asked for before
+  const SSBasicNeedMask held_;
 
   // The results that tell something of the earlier observations.
   SSBasicNeedMask find_held() const {
@@ -91,7 +89,14 @@ template <class T> class Continuation {
         needs_(needs),
         is_one_pass_(method & SS_METHOD_ONE_PASS),
         is_two_pass_(method & SS_METHOD_TWO_PASS),
-        series_{task, p, needs, method} {}
+        series_{task, p, needs, method},
+        has_distances_(series_.kind == TWO_PASS_MATRICES),
+        weights_(series_.weights),
+        last_(series_.find_last()),
+        centre_(is_two_pass_ && last_ ? last_->centre() : nullptr),
+        has_single_(weights_.are_single() && (centre_ || !is_two_pass_)),
+        joined_(last_ ? needs & ~last_->results : 0),
+        held_(find_held()) {}
 
   const Weights<T>& weights() const { return weights_; }
 

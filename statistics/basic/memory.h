@@ -48,10 +48,12 @@ template <class T> struct LastCall {
     }
   }
 
-  // What the next call may need: the central sums of orders 2 and 3, or by the two-pass method, what all are about.
-  T* central(int order) const { return arrays + (most_telltales + order - 2) * p; }
-  T* centre() const { return is_two_pass ? central(2) : nullptr; }
-  T* offsets() const { return central(3); }  // how far the observations' own mean lies off the centre
+  // Behind them lie two arrays for the next call. By the two-pass method these hold what the central sums are about,
+  // and how far the observations' own mean lies off that; by the others, the central sums of orders 2 and 3.
+  T* for_next_call(int k) const { return arrays + (most_telltales + k) * p; }
+  T* centre() const { return is_two_pass ? for_next_call(0) : nullptr; }
+  T* offsets() const { return for_next_call(1); }
+  T* central(int order) const { return for_next_call(order - 2); }
   static constexpr int array_count = most_telltales + 2;
 };
 

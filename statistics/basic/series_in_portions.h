@@ -8,7 +8,7 @@
 #include "statistics/basic/results.h"
 
 // The arrays as a call finds them.
-template <class T> struct Series {
+template <class T> struct SeriesInPortions {
   const SSTask& task;
   const i64 p;
   const SSBasicNeedMask needs;
