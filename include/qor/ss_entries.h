@@ -135,7 +135,8 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //                         times, a kurtosis four times, and the result may be negative. Floats can miss a variance by a
 //                         tenth from r = 1,000 on, and a kurtosis from 20; doubles a kurtosis from 3,000, which time
 //                         stamps exceed. Means and matrices lose no more than by SS_METHOD_ONE_PASS
-//   SS_METHOD_TWO_PASS    takes the means from MEAN, where the caller or an earlier call has put them
+//   SS_METHOD_TWO_PASS    takes the means from MEAN, where the caller or an earlier call has put them. SUM is W times
+//                         these
 //   SS_METHOD_SUMS        reads no observations: it finds moments from the sums of their names, covariance and
 //                         correlation from CROSS_PRODUCT, and W in ACCUMULATED_WEIGHTS; if the task has neither
 //                         these nor WEIGHTS, W is n. A variation is divided by MEAN as it stands, even if there is a
@@ -162,8 +163,8 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //  - Take doubles, or collect some 50 floats for a portion, for each call rounds the results to their type. 43,200 air
 //    pressures that rise from 1,013 to 1,018 have 0.92 of their variance if they come as single floats. Floats
 //    count single observations only up to 2^24. By SS_METHOD_FAST, take doubles from r = 100 on.
-//  - By SS_METHOD_TWO_PASS, give the mean of all portions in each call. If you ask for matrices alone, the mean so far,
-//    with this portion, will do.
+//  - By SS_METHOD_TWO_PASS, give the mean of all portions in each call. If you ask for matrices, but for no central
+//    moments or sums, the mean so far, with this portion, will do.
 //
 // One task may serve several series. Give each its own arrays for the results and ACCUMULATED_WEIGHTS; they may move
 // between calls. The task remembers what the arrays don't hold, but only of the series that it served last. So series
@@ -171,14 +172,16 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //  - By SS_METHOD_ONE_PASS, a kurtosis needs an array for CENTRAL_SUM_3 or CENTRAL_MOMENT_3, too; other central results
 //    of order 3 or 4 need one for each lower order. Give it from the first portion on, or else begin again: an array
 //    that comes later holds nothing. You needn't ask for its result.
-//  - By SS_METHOD_TWO_PASS, series that take turns need a task each if they want matrices alone. For other results, and
-//    to go on in a new task, give the mean of all portions in each call, and at least two observations in the first.
+//  - By SS_METHOD_TWO_PASS, series that take turns need a task each if they want matrices, but no central moments or
+//    sums. For other results, and to go on in a new task, give the mean of all portions in each call, and at least two
+//    observations in the first.
 //
 // A call that can't go on changes nothing, and returns
 //   the error of a result's name  if an earlier portion wasn't asked for it, or if the call needs it to go on
 //   SS_ERR_ACCUMULATED_WEIGHTS    if W is negative or no number, or W2 has left the range; or if a task that has served
-//                                 two-pass matrices alone is given others than it left, such as another series' or an
-//                                 earlier copy
+//                                 two-pass matrices, but no central moments or sums, is given other matrices than it
+//                                 left, such as another series' or an earlier copy. That tells most such mistakes, not
+//                                 all: two series of one observation each, or steady ones, can pass for one another
 SSComputeEntry _kivsSSBasic, _kivdSSBasic;
 
 // SS_EST_MINIMUM and SS_EST_MAXIMUM of the data, with VARIABLE_SELECTION, by SS_METHOD_FAST or SS_METHOD_ONE_PASS. It
