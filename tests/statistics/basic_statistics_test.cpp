@@ -59,18 +59,19 @@ TYPED_TEST(BasicStatistics, LeaveOutWhatHasNoWeight) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {
     if (!weighted) return;
-    for (u64 estimates : {all_estimates, u64(SS_EST_MEAN), u64(SS_EST_CENTRAL_SUM_2)}) {
-      Problem<T> plain(9, 4000, layout, true), spoilt(9, 4000, layout, true);
+    for (auto [p, estimates] :
+         {std::pair{9, all_estimates}, {9, SS_EST_MEAN}, {9, SS_EST_CENTRAL_SUM_2}, {1, SS_EST_MEAN}}) {
+      Problem<T> plain(p, 4000, layout, true), spoilt(p, 4000, layout, true);
       const T values[] = {infinity<T>, -infinity<T>, not_a_number<T>, std::numeric_limits<T>::max()};
       for (i64 j = 5; j < 4000; j += 11) {
         plain.weights[j] = spoilt.weights[j] = 0;
-        spoilt.x[spoilt.place(j % 9, j)] = values[j % 4];
+        spoilt.x[spoilt.place(j % p, j)] = values[j % 4];
       }
       plain.give_means();
       spoilt.arrays = plain.arrays;
       ASSERT_EQ(plain.run(estimates, method), SS_OK);
       ASSERT_EQ(spoilt.run(estimates, method), SS_OK);
-      EXPECT_TRUE(spoilt.arrays == plain.arrays) << estimates;
+      EXPECT_TRUE(spoilt.arrays == plain.arrays) << p << " variables, estimates " << estimates;
     }
   });
 }
@@ -245,17 +246,18 @@ TEST(BasicStatistics, OfManySteadyFloatsAreUnbiased) {
   }
 }
 
-// Only rows go through the lanes in parts, side by side.
+// Only rows go through the lanes in parts, side by side. Weights that are all positive take another way than others.
 TEST(BasicStatistics, OfLongFloatsAreTheSameInRowsAndColumns) {
   for (u64 method : methods) {
-    for (bool weighted : {false, true}) {
-      Problem<float> a(3, 4000, rows, weighted), b(3, 4000, columns, weighted);
+    for (auto [weighted, positive] : {std::pair{false, false}, {true, false}, {true, true}}) {
+      Problem<float> a(3, 4003, rows, weighted), b(3, 4003, columns, weighted);
+      for (i64 j = 0; positive && j < a.n; ++j) a.weights[j] = b.weights[j] = float(1 + j % 7) / 4;
       for (i64 k = 0; k < a.p * a.n; ++k) b.x[b.place(k / a.n, k % a.n)] = a.x[k];
       for (Problem<float>* q : {&a, &b}) {
         if (method == SS_METHOD_TWO_PASS) q->give_means();
         ASSERT_EQ(q->run(SS_EST_KURTOSIS | SS_EST_SKEWNESS, method), SS_OK);
       }
-      EXPECT_EQ(a.arrays, b.arrays) << method << weighted;
+      EXPECT_EQ(a.arrays, b.arrays) << method << weighted << positive;
     }
   }
 }
@@ -264,7 +266,7 @@ TYPED_TEST(BasicStatistics, LeaveOtherVariablesAlone) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool weighted, u64 method) {
     for (i64 p : {5, 14}) {  // 3 of 5 are computed with the others, 3 of 14 without them
-      Problem<T> q(p, 2000, layout, weighted);
+      Problem<T> q(p, 12'000, layout, weighted);
       q.select({1, 0, i64(1) << 32, -1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0});
       if (method == SS_METHOD_TWO_PASS) q.give_means();
       ASSERT_EQ(q.run(all_estimates, method), SS_OK);
@@ -280,6 +282,11 @@ TYPED_TEST(BasicStatistics, LeaveOtherVariablesAlone) {
         }
       }
     }
+    Problem<T> none(14, 100, layout, weighted);
+    none.select(std::vector<i64>(14));
+    const std::vector<T> before = none.arrays;
+    ASSERT_EQ(none.run(all_estimates, method), SS_OK);
+    EXPECT_EQ(none.arrays, before);
   });
 }
 

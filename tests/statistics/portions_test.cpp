@@ -40,7 +40,7 @@ TYPED_TEST(Portions, GiveWhatOneCallGives) {
 }
 
 // A central sum goes on from the lower ones, and the task keeps those that no array holds. What isn't selected doesn't
-// count.
+// count, though 1 of 16 variables in rows isn't computed alone, as it would be without portions.
 TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
   using T = TypeParam;
   const T offset = sizeof(T) == 4 ? 300 : 1e6;
@@ -48,11 +48,11 @@ TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
                                     &SSTask::central_moment_3};
   for (unsigned missing = 0; missing < 16; ++missing) {
     for (u64 estimate : {SS_EST_KURTOSIS, SS_EST_CENTRAL_MOMENT_4, SS_EST_CENTRAL_SUM_3, SS_EST_CENTRAL_SUM_4}) {
-      for (bool selective : {false, true}) {
-        SCOPED_TRACE(testing::Message() << "estimate " << estimate << ", missing arrays " << missing << ", selective "
-                                        << selective);
-        Problem<T> q(3, 2000, columns, false, offset);
-        if (selective) q.select({1, 0, 1});
+      for (auto [p, selected] : {std::pair{3, 3}, {3, 2}, {16, 1}}) {
+        SCOPED_TRACE(testing::Message() << "estimate " << estimate << ", missing arrays " << missing << ", selected "
+                                        << selected << " of " << p);
+        Problem<T> q(p, 2000, p == 3 ? columns : rows, false, offset);
+        if (selected < p) q.select({1, 0, selected == 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
         for (int k = 0; k < 4; ++k) {
           if (missing >> k & 1) q.task.*lower[k] = nullptr;
         }
@@ -291,7 +291,7 @@ TYPED_TEST(Portions, FollowAMeanThatMoves) {
 // the others may have but four decimals. The third variable is balanced, so that its mean is but roundings.
 TYPED_TEST(Portions, OfOneSeriesAfterAnotherFollowTheirMeans) {
   using T = TypeParam;
-  const u64 estimates = SS_EST_COVARIANCE | SS_EST_CROSS_PRODUCT;
+  const u64 estimates = SS_EST_COVARIANCE | SS_EST_CROSS_PRODUCT | SS_EST_RAW_SUM_2;
   for (bool weighted : {false, true}) {
     SSArray memory;
     for (auto [begin, has_decimals] : {std::pair{1, false}, {7, false}, {1, true}, {7, true}, {1, false}}) {
@@ -319,8 +319,8 @@ TYPED_TEST(Portions, OfOneSeriesAfterAnotherFollowTheirMeans) {
 }
 
 // They do so whatever the data are: kelvins beside a signal that is silent and then holds a wave, minutes beside a rare
-// alarm, 20 followed by 20.5, an event of four, whose rounded mean goes to and fro between 0.2 and 0.3, and a meter
-// that goes from 100,000 to 100,002, where floats are 1/128 apart.
+// alarm, 20 followed by 20.5, an event of four, whose rounded mean goes to and fro between 0.2 and 0.3, a meter that
+// goes from 100,000 to 100,002, where floats are 1/128 apart, and a level whose rounded mean stays 0 before it is 1.
 TYPED_TEST(Portions, FollowTheMeansOfAnyData) {
   using T = TypeParam;
   const struct {
@@ -334,6 +334,7 @@ TYPED_TEST(Portions, FollowTheMeansOfAnyData) {
       {1, 100, 101, 0.01, [](i64 j) { return j == 0 ? 20 : 20.5; }, [](i64) { return 0.0; }},
       {1, 1, 400, 0.1, [](i64 j) { return j % 4 == 3 ? 1.0 : 0.0; }, [](i64 j) { return double(j); }},
       {100, 100, 300, 0, [](i64 j) { return 1e5 + double(j / 100); }, [](i64) { return 0.0; }},
+      {100, 100, 300, 1, [](i64 j) { return (j < 200 ? 0.4 : 2.2) + (j % 2 ? 0.1 : -0.1); }, [](i64) { return 0.0; }},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
