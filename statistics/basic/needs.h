@@ -28,7 +28,7 @@ enum Need : u32 {
   CENTRAL_SUM_3 = 1 << 17,
   CENTRAL_SUM_4 = 1 << 18,
   CROSS_PRODUCT = 1 << 19,
-  OBSERVATIONS = 1 << 20,  // can't be found from sums
+  OBSERVATIONS = 1u << 31,  // can't be found from sums
 
   RAW_MOMENTS = MEAN | RAW_MOMENT_2 | RAW_MOMENT_3 | RAW_MOMENT_4,
   MATRICES = COVARIANCE | CORRELATION | CROSS_PRODUCT,
