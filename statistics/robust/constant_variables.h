@@ -1,8 +1,10 @@
 // Variables that are the same in all observations with weight, as rounded or rare ones may be. They have no variance,
 // and a covariance with them has no inverse.
 #pragma once
+#include <cmath>
 #include <limits>
 
+#include "statistics/robust/covariance_inverse.h"
 #include "statistics/robust/requests.h"
 
 // The first observation with weight from j on, or their number if there is none.
@@ -36,6 +38,7 @@ template <class T> i32 invert_covariance(i64 p, const bool* constant, T* covaria
   for (i64 i = 0; i < p; ++i) {
     if (constant[i]) covariance[i * (p + 1)] = 1;
   }
+  if (p == 1 && std::isinf(*covariance)) return SS_ERR_COVARIANCE_RANK;  // its inverse would make all distances 0
   if (const i32 status = invert_covariance(p, covariance)) return status;
   for (i64 i = 0; i < p; ++i) {
     if (constant[i]) covariance[i * (p + 1)] = 0;

@@ -1,4 +1,6 @@
 // The rank test and the inverse of covariances.
+#include "statistics/robust/covariance_inverse.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -15,11 +17,13 @@ namespace {
 // A variance up to this counts as none: a thousand steps of the subnormal numbers.
 template <class T> constexpr T tiny = 1000 * std::numeric_limits<T>::denorm_min();
 
-// A matrix is nearly singular if an eigenvalue is at most least_eigenvalue, in units that bring its variances near 1.
-// It then gets a ridge: in these units, all variances grow by this share of the next eigenvalue.
+// A matrix is nearly singular if an eigenvalue is at most `limit`, in units that bring its variances to between 1
+// and 4. It then gets a ridge: in these units, all variances grow by this share of the next eigenvalue. That may be
+// tiny, too, so the ridge is at least `limit`.
 template <class T> constexpr T ridge_share = T(0.01);
 
-template <class T> i32 test_rank(i64 p, T* matrix) {
+// `least` gets the least eigenvalue, if p > 1.
+template <class T> i32 test_rank(i64 p, T* matrix, T limit, T& least) {
   if (p < 1) return SS_ERR_DIMENSION;
   if (p == 1) {
     if (!(matrix[0] >= -tiny<T>)) return SS_ERR_COVARIANCE_RANK;
@@ -40,10 +44,12 @@ template <class T> i32 test_rank(i64 p, T* matrix) {
   i64 info = 0;
   by_precision<T>(qor_lapack_ssyev, qor_lapack_dsyev)("N", "U", &p, scaled, &p, eigenvalues, work, &work_length, &info);
   if (info != 0) return SS_ERR_EIGEN_RANK;
-  if (eigenvalues[0] <= least_eigenvalue<T>) {
-    const T* const next = std::upper_bound(eigenvalues + 1, eigenvalues + p, least_eigenvalue<T>);
+  least = eigenvalues[0];
+  if (least <= limit) {
+    const T* const next = std::upper_bound(eigenvalues + 1, eigenvalues + p, limit);
     if (next == eigenvalues + p) return SS_ERR_COVARIANCE_RANK;
-    for (i64 i = 0; i < p; ++i) matrix[i * (p + 1)] += ridge_share<T> * *next / (units[i] * units[i]);
+    const T ridge = std::max(ridge_share<T> * *next, limit);
+    for (i64 i = 0; i < p; ++i) matrix[i * (p + 1)] += ridge / (units[i] * units[i]);
   }
 
   // Rounding may still keep it from having a factor. Then each variance grows by a share of itself.
@@ -117,7 +123,35 @@ template <class T> i32 invert(i64 p, T* matrix) {
 
 }  // namespace
 
-#define SS_DEFINE(P, T)                                                           \
-  i32 __kiv##P##TestCovRank(i64 p, T* matrix) { return test_rank<T>(p, matrix); } \
-  i32 __kiv##P##InvCov(i64 p, T* matrix) { return invert<T>(p, matrix); }
+i32 invert_covariance(i64 p, double* covariance) {
+  if (const i32 status = __kivdTestCovRank(p, covariance)) return status;
+  return invert(p, covariance);
+}
+
+// In floats, it would depend on the kernels of the core library whether a matrix passes for singular. So it is tested
+// in doubles, and inverted in them, too, where a float inverse would lose more than two digits.
+//
+// Temperatures in Kelvin and in Celsius have an eigenvalue of 0. Their covariance is rounded to floats, which makes it
+// up to 4e-6 in the units of the test, but above 3e-6 only once in a thousand times. A higher limit would cost outliers
+// among columns that do differ, by a thousandth of their deviation.
+i32 invert_covariance(i64 p, float* covariance) {
+  constexpr double limit = 3e-6, well_conditioned = 0.01;
+  double* wide;
+  const Workspace workspace(Array(wide, p * p));
+  if (!workspace) return SS_ERR_NO_MEMORY;
+  std::copy_n(covariance, p * p, wide);
+  double least = 0;
+  if (const i32 status = test_rank(p, wide, limit, least)) return status;
+  if (least > well_conditioned) return invert(p, covariance);
+  const i32 status = invert(p, wide);
+  std::copy_n(wide, p * p, covariance);
+  return status;
+}
+
+#define SS_DEFINE(P, T)                                      \
+  i32 __kiv##P##TestCovRank(i64 p, T* matrix) {              \
+    T least;                                                 \
+    return test_rank(p, matrix, least_eigenvalue<T>, least); \
+  }                                                          \
+  i32 __kiv##P##InvCov(i64 p, T* matrix) { return invert(p, matrix); }
 SS_PRECISIONS(SS_DEFINE)

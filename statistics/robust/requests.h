@@ -1,6 +1,6 @@
 // What the robust methods ask the other entries for, by tasks of their own. Each returns an SSStatus.
 #pragma once
-#include <cmath>
+#include <algorithm>
 
 #include "statistics/order/medians.h"
 #include "statistics/task/observations.h"
@@ -35,13 +35,6 @@ template <class T> i32 find_means(const Observations<T>& x, T* means, const SSSe
   OwnTask<T> task(x);
   task.mean = means;
   return by_precision<T>(_kivsSSBasic, _kivdSSBasic)(&task, SS_EST_MEAN, SS_METHOD_FAST, services);
-}
-
-// Replaces a full covariance by its inverse, in the upper triangle. One that is nearly singular gets a ridge first.
-template <class T> i32 invert_covariance(i64 p, T* covariance) {
-  if (p == 1 && std::isinf(*covariance)) return SS_ERR_COVARIANCE_RANK;  // its inverse would make all distances 0
-  if (const i32 status = by_precision<T>(__kivsTestCovRank, __kivdTestCovRank)(p, covariance)) return status;
-  return by_precision<T>(__kivsInvCov, __kivdInvCov)(p, covariance);
 }
 
 // Means and the full covariance. `weight` gets the sum of the weights and that of their squares, if it isn't null.

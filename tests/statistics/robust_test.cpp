@@ -372,7 +372,7 @@ TYPED_TEST(Robust, OutliersByDefaultParameters) {
 // With Kelvin beside Celsius, only rounding errors keep the covariance from being singular.
 TYPED_TEST(Robust, OutliersAreTheSameInAnyOrderOfColumns) {
   using T = TypeParam;
-  for (i64 n = 200; n < 220; ++n) {
+  for (i64 n = 180; n < 240; ++n) {
     Data<T> task(3, n, rows, 10);
     for (i64 j = 0; j < n; ++j) task.x[j] = task.x[n + j] + T(273.15);
     const std::vector<T> expected = bacon(task);
@@ -464,6 +464,12 @@ TYPED_TEST(Robust, OutliersAmongEverydayData) {
        [&](bool is_outlier, double* v) {
          v[0] = shifted(is_outlier);
          v[1] = uniform(engine) < 0.3;
+       }},
+      {"seconds of a day when jobs came, began and ended", 3, 1000,
+       [&](bool is_outlier, double* v) {
+         v[0] = std::floor(86400 * uniform(engine));
+         v[1] = v[0] + 300 + 60 * shifted(is_outlier);
+         v[2] = v[1] + 30 + 5 * normal(engine);
        }},
       {"the same three times", 3, 1000, [&](bool is_outlier, double* v) { v[0] = v[1] = v[2] = shifted(is_outlier); }},
   };

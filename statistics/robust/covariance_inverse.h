@@ -1,0 +1,8 @@
+// The inverse of covariances, from which the robust methods find distances.
+#pragma once
+#include "support/integers.h"
+
+// Replaces a full covariance by its inverse, in the upper triangle. One that is nearly singular gets a ridge first.
+// Returns an SSStatus.
+i32 invert_covariance(i64 p, float* covariance);
+i32 invert_covariance(i64 p, double* covariance);
