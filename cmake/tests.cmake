@@ -18,6 +18,16 @@ target_link_libraries(test_settings INTERFACE qor_internals GTest::gtest_main mp
 add_library(verifier STATIC EXCLUDE_FROM_ALL tests/vector_math/verifier.cpp)
 target_link_libraries(verifier PUBLIC test_settings)
 
+# OpenBLAS chooses its kernels by the processor, unless OPENBLAS_CORETYPE names them. The tests of what calls it also run
+# with those of other processors, but not under the sanitizers, which look at our code alone.
+if(NOT CMAKE_CXX_FLAGS MATCHES "-fsanitize")
+  set(other_kernels Haswell)
+  file(STRINGS /proc/cpuinfo avx512 REGEX avx512vl LIMIT_COUNT 1)
+  if(avx512)
+    list(APPEND other_kernels SkylakeX)
+  endif()
+endif()
+
 # Every *_test.cpp is a program of its own, so that it can replace routines of the core library.
 find_sources(tests tests/*_test.cpp)
 foreach(source ${tests})
@@ -37,6 +47,12 @@ foreach(source ${tests})
   endif()
   add_test(NAME ${name} COMMAND ${name} --gtest_brief=1)
   set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+  if(source MATCHES "^tests/(core|statistics)/")
+    foreach(kernels ${other_kernels})
+      add_test(NAME ${name}_${kernels} COMMAND ${name} --gtest_brief=1)
+      set_tests_properties(${name}_${kernels} PROPERTIES TIMEOUT 300 ENVIRONMENT OPENBLAS_CORETYPE=${kernels})
+    endforeach()
+  endif()
 endforeach()
 
 # Neither a sanitized library nor a part of the library is one to install.
