@@ -15,8 +15,8 @@
 //
 // What the task remembers counts as long as ACCUMULATED_WEIGHTS and the results hold what its call left, wherever they
 // stand. Otherwise they are another series', or another task's. Those are trusted, and what has no array is missing.
-// The mean of two-pass matrices alone may move, and so it doesn't tell the series. A task goes on only from the
-// matrices that it left last; a new task trusts what it is given.
+// Two-pass matrices may follow a mean that moves, if no central moments or sums are asked for. Then it doesn't tell the
+// series, and a task goes on only from the matrices that it left last; a new task trusts what it is given.
 #pragma once
 #include <new>
 

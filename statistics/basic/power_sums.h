@@ -10,7 +10,8 @@ template <class T, class State> void fold_fast(const Observations<T>& x, i64 fir
 template <class T, class State>
 void fold_two_pass(const Observations<T>& x, i64 first, i64 end, Orders orders, State& s);
 
-// The two-pass method for matrices alone: the sums of w (x - mean), the distances, by which matrices move from one
-// given mean to another; and raw moments if orders.raw > 1. For {1, 3} the distance is 0 about 2, and 2 about 1.
+// The two-pass method for matrices without central moments: the sums of w (x - mean), the distances, by which matrices
+// move from one given mean to another; and raw moments if orders.raw > 1. For {1, 3} the distance is 0 about 2, and 2
+// about 1.
 template <class T, class State>
 void fold_distances(const Observations<T>& x, i64 first, i64 end, Orders orders, State& s);

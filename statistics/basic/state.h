@@ -30,7 +30,8 @@ template <class T, class M = T> struct alignas(64) State {
   T* mean() const { return raw(1); }
   T* raw(int order) const { return raw_moments[order - 1]; }       // averages of w x^order, for orders 1 to 4
   T* central(int order) const { return central_sums[order - 2]; }  // sums of w (x - mean)^order, for orders 2 to 4
-  // For two-pass matrices alone, the sums of w (x - mean) are in their place. They merge and scale alike.
+  // For two-pass matrices without central moments, the sums of w (x - mean) are in their place. They merge and scale
+  // alike.
   T* distances() const { return central(2); }
 
   // Puts the moments of p variables into memory, and returns the end.

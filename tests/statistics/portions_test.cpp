@@ -434,7 +434,8 @@ TYPED_TEST(Portions, OfTwoSeriesKeepTheirConstants) {
   EXPECT_TRUE(std::isnan(*a.array(&SSTask::kurtosis)));
 }
 
-// Two-pass matrices alone may be about a mean that has moved. So the task doesn't go on from those of another series.
+// Two-pass matrices without central moments may be about a mean that has moved. So the task doesn't go on from those of
+// another series.
 TYPED_TEST(Portions, OfTwoPassMatricesNeedATaskForEachSeries) {
   const u64 estimates = SS_EST_COVARIANCE, method = SS_METHOD_TWO_PASS;
   for (i64 p : {2, 3}) {
