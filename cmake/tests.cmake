@@ -18,8 +18,8 @@ target_link_libraries(test_settings INTERFACE qor_internals GTest::gtest_main mp
 add_library(verifier STATIC EXCLUDE_FROM_ALL tests/vector_math/verifier.cpp)
 target_link_libraries(verifier PUBLIC test_settings)
 
-# OpenBLAS chooses its kernels by the processor, unless OPENBLAS_CORETYPE names them. The tests of what calls it also run
-# with those of other processors, but not under the sanitizers, which look at our code alone.
+# OpenBLAS chooses its kernels by the processor, unless OPENBLAS_CORETYPE names them. The tests of core/ and statistics/
+# also run with those of other processors, but not under the sanitizers, which look at our code alone.
 if(NOT CMAKE_CXX_FLAGS MATCHES "-fsanitize")
   set(other_kernels Haswell)
   file(STRINGS /proc/cpuinfo avx512 REGEX avx512vl LIMIT_COUNT 1)
