@@ -3,8 +3,8 @@
 #include "support/qor_blas.h"
 
 // Where variances are near 1, a smaller eigenvalue may be but a rounding error. The covariance of temperatures in
-// Kelvin and in Celsius has an eigenvalue of 0. In such matrices of floats, that comes out as up to 1e-6. In doubles it
-// grows with the observations that one thread adds up: 4e-15 for 1,000 of them, 1e-14 for 10,000, and 1e-13 for a
+// Kelvin and in Celsius has an eigenvalue of 0. In floats, it mostly comes out below 1e-6, but reaches 4e-6. In doubles
+// it grows with the observations that one thread adds up: 4e-15 for 1,000 of them, 1e-14 for 10,000, and 1e-13 for a
 // million. An error above the limit passes for a real eigenvalue. Which observations are outliers then depends on the
 // order of the columns, for up to 0.4 % of a million.
 template <class T> constexpr T least_eigenvalue = sizeof(T) == 4 ? T(1e-6f) : T(1e-14);

@@ -62,18 +62,20 @@ template <class T, class Cell>
   return true;
 }
 
-// Do the next sites, a group or what is left of one, pass few breakpoints? If the last is no number, the answer is no.
+// Do the next sites, a group or what is left of one, pass few breakpoints? They do where few are left. Elsewhere they
+// don't if the last site is no number.
 template <class T> bool are_near(const SortedRule<T>& rule, const T* site, i64 n) {
   const i64 limit = rule.cell + max_group_steps;
   return limit >= rule.nx || site[std::min(n, group_length<T>) - 1] < rule.x[limit];
 }
 
-// Finds one cell after another, until a whole group is near again. Returns how many it found: at least one, since the
-// first sites must not be near.
+// Finds one cell after another, until a whole group is near again. Returns how many it found: at least one, if the next
+// sites aren't near at first.
 //
-// A site far above the one before gets the same cell from the hybrid search, which doesn't wait for that one. The cell
-// is checked, since the hybrid search's table doesn't fit breakpoints that were written over in place. Sites that
-// follow close by are compared with a register of breakpoints, which begins at that cell or ends with the grid.
+// A site far above the one before is left to the hybrid search, which finds the same cell and doesn't wait for that
+// one. The cell is checked, since the hybrid search's table doesn't fit breakpoints that were written over in place.
+// Sites that follow close by are compared with a register of breakpoints, which begins at that cell or ends with the
+// grid.
 template <class T, class Cell>
 [[gnu::noinline]] i64 find_distant_cells(SortedRule<T>& rule, const T* site, i64 n, Cell* cell) {
   constexpr i64 lanes = Lanes<T>::count;

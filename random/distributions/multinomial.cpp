@@ -88,7 +88,8 @@ int _kiviRngMultinomial(int, StreamState* stream, int n, i32* r, i32 ntrial, i32
   const bool all_single = ntrial <= few_trials && k >= outcomes_per_trial * ntrial;
   const double lambda = all_single ? 0 : poisson_factor(ntrial, k, cdf[k - 1]);
   for (int i = 0; i < k; ++i) means[i] = lambda * p[i];
-  // A vector takes about what lambda leaves, but no fewer than the root, by which the Poisson counts' total is off.
+  // A vector takes about as many single trials as lambda leaves, but no fewer than the root of ntrial: by about that
+  // the Poisson counts' total is off.
   const double single_trials = std::clamp<double>(ntrial - lambda, std::sqrt(ntrial), ntrial);
   const Outcomes outcomes(cdf, k, n * single_trials);
   int status = KIV_OK;

@@ -96,7 +96,7 @@ template <class T> class Selection {
   }
 
  public:
-  // Has room for n values, and a buffer to sort them. If there are zeros of both signs, the sorted order tells which
+  // Takes room for n values, and a buffer to sort them. If there are zeros of both signs, the sorted order tells which
   // one is found, or with may_be_any_zero, the order in which they come.
   Selection(Series<const T> x, i64 n, bool may_be_any_zero, T* room, T* buffer)
       : x_(x),

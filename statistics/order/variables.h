@@ -67,9 +67,9 @@ i32 for_each_variable(const SSTask& task, T* results, SSIntegers results_storage
   const bool from_columns = !observations(0).dense(), to_columns = results && !result(0).dense();
   const bool copies = to_columns || (from_columns && reads == Reads::often);
 
-  // Columns are taken as many at a time as share a cache line. But copies of several take no more than 16 MB, so that a
-  // thread's scratch stays below 32 MB: from there on, glibc's malloc would take new memory in each call. Each thread
-  // takes as many as the others, in a few groups of one size.
+  // Columns are taken as many at a time as share a cache line, but no more than 16 MB of them, or a single one. So the
+  // scratch for several, on one thread, stays within 32 MB: beyond that, glibc's malloc takes new memory in each call.
+  // Each thread takes as many columns as the others, in a few groups of one size.
   constexpr i64 line = 64 / sizeof(T), most_values = (i64(16) << 20) / sizeof(T);
   const i64 most = from_columns || to_columns ? std::clamp<i64>(most_values / n, 1, line) : 1;
   const i64 share = (count - 1) / Threads(services, count).count() + 1, groups = (share - 1) / most + 1;
