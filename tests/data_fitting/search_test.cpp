@@ -116,7 +116,8 @@ TYPED_TEST(Search, FindsTheCellByEveryMethodAndThreadCount) {
     std::ranges::sort(ascending);
     std::vector<T> with_gaps = ascending;
     for (size_t i = 0; i < with_gaps.size(); i += 61) with_gaps[i] = nan<T>;
-    std::vector<T> clusters;  // of three sites
+    std::vector<T> far_apart, clusters;  // of three sites
+    for (size_t i = 0; i < with_gaps.size(); i += 997) far_apart.push_back(with_gaps[i]);
     for (size_t i = 0; i + 9 < with_gaps.size(); i += 997) {
       clusters.insert(clusters.end(), {with_gaps[i], with_gaps[i + 1], with_gaps[i + 9]});
     }
@@ -129,6 +130,7 @@ TYPED_TEST(Search, FindsTheCellByEveryMethodAndThreadCount) {
       EXPECT_EQ(task.search(sites, {.data = peak}), cells) << nx;
       EXPECT_EQ(task.search(ascending, {.site = ZQ_SITES_SORTED}), ascending_cells) << nx;
       EXPECT_EQ(task.search(with_gaps, {.site = ZQ_SITES_SORTED}), expected_cells(x, with_gaps)) << nx;
+      EXPECT_EQ(task.search(far_apart, {.site = ZQ_SITES_SORTED}), expected_cells(x, far_apart)) << nx;
       EXPECT_EQ(task.search(clusters, {.site = ZQ_SITES_SORTED}), expected_cells(x, clusters)) << nx;
       EXPECT_EQ(near_uniform.search(sites), cells) << nx;
     }
