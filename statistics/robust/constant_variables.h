@@ -34,12 +34,12 @@ template <class T> void find_constants(const Observations<T>& x, bool* constant)
 }
 
 // Replaces a covariance by its inverse, which leaves the constant variables out.
-template <class T> i32 invert_covariance(i64 p, const bool* constant, T* covariance) {
+template <class T> i32 invert_covariance(i64 p, const bool* constant, T* covariance, bool* has_ridge = nullptr) {
   for (i64 i = 0; i < p; ++i) {
     if (constant[i]) covariance[i * (p + 1)] = 1;
   }
   if (p == 1 && std::isinf(*covariance)) return SS_ERR_COVARIANCE_RANK;  // its inverse would make all distances 0
-  if (const i32 status = invert_covariance(p, covariance)) return status;
+  if (const i32 status = invert_covariance(p, covariance, has_ridge)) return status;
   for (i64 i = 0; i < p; ++i) {
     if (constant[i]) covariance[i * (p + 1)] = 0;
   }

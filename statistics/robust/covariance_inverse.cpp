@@ -123,25 +123,30 @@ template <class T> i32 invert(i64 p, T* matrix) {
 
 }  // namespace
 
-i32 invert_covariance(i64 p, double* covariance) {
-  if (const i32 status = __kivdTestCovRank(p, covariance)) return status;
+i32 invert_covariance(i64 p, double* covariance, bool* has_ridge) {
+  double least = 1;
+  if (const i32 status = test_rank(p, covariance, least_eigenvalue<double>, least)) return status;
+  if (has_ridge) *has_ridge = least <= least_eigenvalue<double>;
   return invert(p, covariance);
 }
 
 // In floats, it would depend on the kernels of the core library whether a matrix passes for singular. So it is tested
 // in doubles, and inverted in them, too, where a float inverse would lose more than two digits.
 //
-// Temperatures in Kelvin and in Celsius have an eigenvalue of 0. Their covariance is rounded to floats, which makes it
-// up to 4e-6 in the units of the test, but above 3e-6 only once in a thousand times. A higher limit would cost outliers
-// among columns that do differ, by a thousandth of their deviation.
-i32 invert_covariance(i64 p, float* covariance) {
-  constexpr double limit = 3e-6, well_conditioned = 0.01;
+// Temperatures in Kelvin and in Celsius have an eigenvalue of 0. Their covariance is rounded to floats. If they deviate
+// by some degrees, that makes it up to 1.5e-6 of the average variance, but above 8e-7 only once in 600 times. A higher
+// limit would cost outliers among columns that do differ, by a thousandth of their deviation.
+i32 invert_covariance(i64 p, float* covariance, bool* has_ridge) {
+  constexpr double share = 8e-7, well_conditioned = 0.01;
   double* wide;
   const Workspace workspace(Array(wide, p * p));
   if (!workspace) return SS_ERR_NO_MEMORY;
   std::copy_n(covariance, p * p, wide);
-  double least = 0;
+  double sum = 0, least = 1;
+  for (i64 i = 0; i < p; ++i) sum += wide[i * (p + 1)] * scale_to_one(wide[i * (p + 1)]);
+  const double limit = share * sum / double(p);
   if (const i32 status = test_rank(p, wide, limit, least)) return status;
+  if (has_ridge) *has_ridge = least <= limit;
   if (least > well_conditioned) return invert(p, covariance);
   const i32 status = invert(p, wide);
   std::copy_n(wide, p * p, covariance);

@@ -4,5 +4,5 @@
 
 // Replaces a full covariance by its inverse, in the upper triangle. One that is nearly singular gets a ridge first.
 // Returns an SSStatus.
-i32 invert_covariance(i64 p, float* covariance);
-i32 invert_covariance(i64 p, double* covariance);
+i32 invert_covariance(i64 p, float* covariance, bool* has_ridge = nullptr);
+i32 invert_covariance(i64 p, double* covariance, bool* has_ridge = nullptr);

@@ -21,7 +21,7 @@ namespace {
 
 // The sizes of the basic subset, for each variable: it starts with the first, and must end above the second.
 constexpr i64 first_size_factor = 5, least_size_factor = 4;
-constexpr int most_iterations = 1000;  // its sizes might take turns for ever
+constexpr int free_iterations = 50;  // after these, a subset that shrinks gets no new members
 
 // The defaults, or what the task gives in their place if that is in range.
 template <class T> struct Parameters {
@@ -115,7 +115,8 @@ template <class T> class Bacon {
   bool *is_constant_, *has_varied_;  // each variable, among the members: now, and in the search so far
   Candidate<T>* list_;
   const Workspace workspace_;
-  i64 size_ = 0;  // of the subset
+  i64 size_ = 0;            // of the subset
+  bool has_ridge_ = false;  // of the matrix that was inverted last
 
   T weight(i64 i) const { return x_.weights ? x_.weights[i] : T(1); }
 
@@ -128,7 +129,7 @@ template <class T> class Bacon {
 
   // Of all observations, by the mean and covariance estimated last.
   i32 find_mahalanobis_distances() {
-    if (const i32 status = invert_covariance(x_.p, is_constant_, matrix_)) return status;
+    if (const i32 status = invert_covariance(x_.p, is_constant_, matrix_, &has_ridge_)) return status;
     find_distances<T>(x_, {centre_, matrix_}, threads_, rooms_, distances_);
     return SS_OK;
   }
@@ -146,18 +147,18 @@ template <class T> class Bacon {
     return SS_OK;
   }
 
-  // Makes members of all that have weight and are near enough.
-  template <class IsNear> void choose(IsNear is_near) {
+  // Makes members of all that have one of these weights and are near enough.
+  template <class IsNear> void choose(const T* weights, IsNear is_near) {
     size_ = 0;
     for_elements<T>(x_.n, [&](auto at) {
-      const Register<T> weight = x_.weights ? at.load(x_.weights) : all(T(1));
+      const Register<T> weight = weights ? at.load(weights) : all(T(1));
       const auto is_member = is_near(at.load(distances_)) & (weight != 0);
       at.store(weights_, is_member ? weight : Register<T>{});
       size_ += std::popcount(bits(is_member) & ((1u << at.live) - 1));
     });
   }
   void choose_up_to(T limit) {
-    choose([=](Register<T> distance) { return distance <= limit; });
+    choose(x_.weights, [=](Register<T> distance) { return distance <= limit; });
   }
 
   // Makes members of the nearest observations: of first_size_ just as many, of more also those that are as near as the
@@ -198,10 +199,15 @@ template <class T> class Bacon {
   }
 
   // Lets a first subset of this size grow.
+  //
+  // Where totals follow from their parts, a subset without wrong totals has a singular covariance. The ridge that this
+  // gets lets the wrong ones in. Without a ridge they leave again, and so on for ever, unless nobody joins any more.
+  // The search could also end just after they came in, so members that a ridge let in last are judged once more.
   i32 search(i64 first_size) {
     if (const i32 status = choose_first(first_size)) return status;
     std::fill_n(has_varied_, x_.p, false);
-    for (int iteration = 0; iteration < most_iterations; ++iteration) {
+    const T* candidates = x_.weights;  // or weights_, when nobody joins any more
+    for (int iteration = 0;; ++iteration) {
       if (const i32 status = estimate(weights_)) return status;
       if (const i32 status = find_mahalanobis_distances()) return status;
       // A variable that has always been the same in all members tells nothing yet. In one where they come to agree, the
@@ -211,8 +217,10 @@ template <class T> class Bacon {
         has_varied_[i] |= !is_constant_[i];
       }
       const T r = T(size_), limit = limit_.of_subset(r);
-      choose([=](Register<T> distance) { return distance < limit; });
-      if (size_ == 0 || size_ >= n_ || !(std::abs(T(size_) - r) / r >= parameters_.least_change)) break;
+      choose(candidates, [=](Register<T> distance) { return distance < limit; });
+      const bool has_settled = size_ >= n_ || !(std::abs(T(size_) - r) / r >= parameters_.least_change);
+      if (size_ == 0 || (has_settled && (!has_ridge_ || candidates == weights_))) break;
+      if (has_settled || (iteration >= free_iterations && T(size_) < r)) candidates = weights_;
     }
     return size_ + lacking_ > least_size_factor * x_.p ? SS_OK : SS_ERR_TOO_FEW_INLIERS;
   }

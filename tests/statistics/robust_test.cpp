@@ -489,6 +489,46 @@ TYPED_TEST(Robust, OutliersAmongEverydayData) {
   }
 }
 
+// Their covariance is nearly singular. The first observations break the relation of the columns, but no value alone is
+// unusual.
+TYPED_TEST(Robust, OutliersAmongRelatedColumns) {
+  using T = TypeParam;
+  std::mt19937 engine(7);
+  std::normal_distribution<double> normal;
+  auto observe_invoice = [&](bool is_outlier, double* v) {
+    for (i64 i = 0; i < 3; ++i) v[i] = 100 + 20 * normal(engine);
+    v[3] = v[0] + v[1] + v[2] + (is_outlier ? 5 : 0);
+  };
+  auto observe_thermometers = [&](bool is_outlier, double* v) {
+    v[0] = 20 + 5 * normal(engine);
+    v[1] = v[0] + 0.01 * normal(engine) + (is_outlier ? 0.1 : 0);
+  };
+  const struct {
+    const char* name;
+    i64 p, outliers;
+    std::function<void(bool is_outlier, double* values)> observe;
+  } cases[] = {{"many wrong totals", 4, 20, observe_invoice},
+               {"a wrong total", 4, 1, observe_invoice},
+               {"thermometers", 2, 20, observe_thermometers}};
+  for (const auto& [name, p, outliers, observe] : cases) {
+    for (int table = 0; table < 20; ++table) {
+      Data<T> task(p, 1000, columns);
+      for (i64 j = 0; j < task.n; ++j) {
+        double values[4];
+        observe(j < outliers, values);
+        std::copy_n(values, p, task.x.begin() + j * p);
+      }
+      for (int start : {SS_BACON_INIT_MAHALANOBIS, SS_BACON_INIT_MEDIAN}) {
+        for (T alpha : {T(0.05), T(0.001)}) {
+          const std::vector<T> weights = bacon(task, start, alpha);
+          EXPECT_EQ(std::count(weights.begin(), weights.begin() + outliers, 0), outliers) << name << ' ' << table;
+          EXPECT_LT(std::count(weights.begin(), weights.end(), 0), task.n / 3) << name;
+        }
+      }
+    }
+  }
+}
+
 // Of 170 students, to the half centimetre: how many have a hand span of 13, 13.5, and so on. The nearest to the median
 // are all the same.
 TYPED_TEST(Robust, MostHandSpansAreNoOutliers) {
