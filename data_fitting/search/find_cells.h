@@ -69,33 +69,24 @@ template <class T> bool are_near(const SortedRule<T>& rule, const T* site, i64 n
   return limit >= rule.nx || site[std::min(n, group_length<T>) - 1] < rule.x[limit];
 }
 
-// Finds one cell after another, until a whole group is near again. Returns how many it found: at least one, if the next
-// sites aren't near at first.
+// Finds the cells of one group after another, until the next one is near again. Returns how many it found.
 //
-// A site far above the one before is left to the hybrid search, which finds the same cell and doesn't wait for that
-// one. The cell is checked, since the hybrid search's table doesn't fit breakpoints that were written over in place.
-// Sites that follow close by are compared with a register of breakpoints, which begins at that cell or ends with the
-// grid.
+// All are left to the hybrid search, which finds the same cells and doesn't wait for the site before. Each is checked,
+// since the hybrid search's table doesn't fit breakpoints that were written over in place.
 template <class T, class Cell>
 [[gnu::noinline]] i64 find_distant_cells(SortedRule<T>& rule, const T* site, i64 n, Cell* cell) {
-  constexpr i64 lanes = Lanes<T>::count;
   const HybridRule<T> hybrid(rule.x, rule.nx, rule.table, rule.bucket_count, rule.bucket_scale);
   SortedRule<T> own_rule = rule;
   const T* const x = rule.x;
-  i64 i = 0, from = rule.cell;  // where the register begins
-  for (; i < n; ++i) {
-    const T s = site[i];
-    if (s < x[from + lanes - 1]) {
-      if (n - i >= group_length<T> && are_near(own_rule, site + i, n - i)) break;
-      own_rule.cell = std::max(own_rule.cell, from + count_not_above(x + from, s));
-      cell[i] = Cell(own_rule.cell);
-    } else {
-      const i64 found = hybrid(s);
-      const bool fits = own_rule.cell < found && found < rule.nx && x[found - 1] <= s && s < x[found];
+  i64 i = 0;
+  do {
+    for (const i64 end = std::min(i + group_length<T>, n); i < end; ++i) {
+      const T s = site[i];
+      const i64 found = hybrid(s), least = std::max<i64>(own_rule.cell, 1);
+      const bool fits = least <= found && found < rule.nx && x[found - 1] <= s && s < x[found];
       cell[i] = Cell(fits ? own_rule.cell = found : own_rule(s));
-      from = std::min(own_rule.cell, rule.nx - lanes);
     }
-  }
+  } while (i < n && !are_near(own_rule, site + i, n - i));
   rule.cell = own_rule.cell;
   return i;
 }
