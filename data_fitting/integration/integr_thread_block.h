@@ -79,10 +79,11 @@ template <class T> struct IntegrThreadBlock : IntegrArguments<T> {
         right(a, grid, a.rlim, a.rlim_hint, a.rdata_hint),
         by_function(a.r_hint == ZQ_INTEGRALS_FUNCTION_PAIR || a.r_hint == ZQ_LAYOUT_SEPARATE) {}
 
-  // How many results of a block wait to be brought into the caller's layout. Callbacks have a row of their own.
+  // How many results of a block wait to be brought into the caller's layout: those of one function, or beside callbacks
+  // those of all, with a row for the callbacks.
   i64 staged() const {
-    if (this->any_callback()) return (pairs_per_block + 1) * this->task->ny;
-    return by_function ? 0 : pairs_per_block * this->task->ny;
+    if (this->any_callback()) return (std::clamp<i64>(this->nlim, 0, pairs_per_block) + 1) * this->task->ny;
+    return by_function ? 0 : pairs_per_block;
   }
 
   // The integrals of one function.

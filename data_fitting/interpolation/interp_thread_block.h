@@ -119,8 +119,8 @@ template <class T> struct InterpThreadBlock : InterpArguments<T> {
     in_groups = this->any_callback() || (kind == ZQ_KIND_SUBBOTIN && (!knots.ic || knots.uniform));
   }
 
-  // How many results of a block wait to be brought into the caller's layout.
-  i64 staged() const { return layout.native ? 0 : nder * ny * sites_per_block; }
+  // How many results of a block wait to be brought into the caller's layout: one function's, or in groups all.
+  i64 staged() const { return layout.native ? 0 : nder * (in_groups ? ny : 1) * sites_per_block; }
 
   // Gives each site of a group its piece, and that piece's origin: the breakpoint of the same number. For the
   // breakpoints 10, 11 and 13, and knots at 10.5 and 12:

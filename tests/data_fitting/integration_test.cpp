@@ -681,10 +681,10 @@ TYPED_TEST(Integration, FailsCleanlyWithoutMemory) {
       if (with_callback) set_callbacks<T>(spline.call, &left, nullptr, nullptr);
       spline.call.ldata_hint = left_peak;
       spline.call.rdata_hint = right_peak;
-      const Pairs<T> pairs = spline.pairs(1);
+      const Pairs<T> pairs = spline.pairs(100);
       const i64 blocks = core_live_blocks();
-      // The integrals between the peaks or the knots, and results in another layout.
-      const i64 needed = 1 + (kind.knots || !with_callback);
+      // The integrals between the peaks or the knots, and beside callbacks the results of all functions.
+      const i64 needed = with_callback + (kind.knots || !with_callback);
       for (i64 k = 1; k <= needed; ++k) {
         core_fail_allocation(k);
         EXPECT_EQ(spline(pairs, ZQ_ERR_NO_MEMORY)[0][0], T(-77));
@@ -694,9 +694,9 @@ TYPED_TEST(Integration, FailsCleanlyWithoutMemory) {
     }
   }
 
-  Spline<T> small(20, 8, {4, 0});  // takes none
+  Spline<T> plain(20, 500, {4, 0});  // takes none, whatever the number of functions
   core_fail_allocation(1);
-  small(small.pairs(40));
+  plain(plain.pairs(40));
   core_fail_allocation(0);
 }
 

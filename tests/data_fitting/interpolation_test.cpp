@@ -724,7 +724,8 @@ TYPED_TEST(Interpolation, FailsCleanlyWithoutMemory) {
   core_fail_allocation(0);
   EXPECT_GT(failures, 3);  // buffers, results in another layout, and coefficients of each piece
 
-  Spline<T> cubic(20, 2, 4);  // takes none for a few sites
+  Spline<T> cubic(20, 500, 4);  // takes none for a few sites
+  cubic.call.r_hint = ZQ_RESULTS_SITE_FUNCTION_ORDER;
   core_fail_allocation(1);
   cubic(cubic.sites(31));
   core_fail_allocation(0);
