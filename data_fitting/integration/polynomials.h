@@ -57,6 +57,7 @@ template <class Kind, class T, int N> class Polynomials : public Intervals<T> {
   }
   T add_whole(T sum, i64 begin, i64 end, Run run) const {
     if (!grid_.uniform) return add_non_uniform_run(sum, begin, end, run);
+    if (!uniform_.has_weights) return accumulate_whole(sum, begin, end);
     return uniform_.add_run(sum, c_, begin, end, run, this->s_.spans_known);
   }
   T add_last(T sum, i64 k, T to) const {

@@ -52,7 +52,11 @@ template <class T, int N> class UniformIntervals {
   explicit UniformIntervals(T h) {
     const T h2 = h * h, weight[] = {h, h2 * T(0.5), h2 * h * third<T>, h2 * h2 * T(0.25)};
     for (int i = 0; i < weight_count; ++i) weight_[i] = weight[i % N];
+    has_weights = std::isnormal(weight_[N - 1]);
   }
+
+  // False for steps so long or short that the highest power leaves the range of T: 10 GHz in Hz, as a float.
+  bool has_weights;
 
   // Adds intervals begin .. end - 1 of a function with coefficients c.
   T add_run(T sum, const T* c, i64 begin, i64 end, Run run, bool spans_known) const {

@@ -485,6 +485,25 @@ TYPED_TEST(Integration, KeepsItsDigitsBetweenAprioriCells) {
   }
 }
 
+// A step whose highest power is too large or too small to be held.
+TYPED_TEST(Integration, DoesntDependOnTheUnitOfAUniformGrid) {
+  using T = TypeParam;
+  for (const i64 order : {ZQ_ORDER_LINEAR, ZQ_ORDER_QUADRATIC, ZQ_ORDER_CUBIC}) {
+    const auto integral = [order](int exponent) {
+      Spline<T> spline(100, 1, {order, 0}, true);
+      const T x[] = {0, std::ldexp(T(99), exponent)};
+      spline.task->x = x;
+      T* const c = spline.task->coeff[0];
+      for (i64 i = 0; i < 99 * order; ++i) c[i] = std::ldexp(c[i], -exponent * int(i % order));
+      return std::ldexp(spline({{std::ldexp(T(9.2), exponent)}, {std::ldexp(T(90.1), exponent)}})[0][0], -exponent);
+    };
+    const int far = (is_double<T> ? 1080 : 140) / int(order);
+    for (const int exponent : {-far, far}) {
+      EXPECT_NEAR(integral(exponent), integral(0), 50 * std::numeric_limits<T>::epsilon()) << order << ' ' << exponent;
+    }
+  }
+}
+
 TEST(FloatIntegration, DoesntDriftOverManyPieces) {
   constexpr i64 nx = 30'001;
   for (const Kind& kind : kinds) {
