@@ -49,7 +49,6 @@ template <class T> class PairBlocks {
 
   i32 search(Side& side, i64 n) {
     i32 final[pairs_per_block];
-    if (b_.search_cb) std::fill_n(final, n, 0);  // it may leave some out
     i32 number = side.number;
     return side.all.search.find_cells(n, side.limit, side.cell, &side.start_cell, final, &number);
   }

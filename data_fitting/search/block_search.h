@@ -43,7 +43,10 @@ template <class T> class BlockSearch {
   // The sorted search goes on from *start_cell. The caller's search gets `final` and `aux`.
   template <class Cell>
   i32 find_cells(i64 n, const T* site, Cell* cell, Cell* start_cell, i32* final, void* aux = nullptr) const {
-    if (callback_) std::fill_n(cell, n, Cell(0));  // it may leave some out
+    if (callback_) {  // it may leave some out
+      std::fill_n(cell, n, Cell(0));
+      std::fill_n(final, n, 0);
+    }
     const SearchBlock<T, Cell> block = {.nx = task_.nx,
                                         .x = task_.x,
                                         .nsite = n,

@@ -30,6 +30,7 @@ template <class T, class Rule>
 i32 find_user_cells(const UserSearch<T>& search, const Rule& rule, const T* site, i64 n, i32* final, i32* cell) {
   constexpr i64 capacity = 1024;
   i64 wide[capacity];
+  std::fill_n(wide, std::min(n, capacity), 0);  // the search may leave some out
   return n > capacity ? i32(ZQ_ERR_NO_MEMORY) : search.find_cells(rule, site, n, wide, final, cell);
 }
 

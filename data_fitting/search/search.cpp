@@ -62,6 +62,8 @@ i32 search_by_user(const UserSearch<T>& search, const Rule& rule, const Sites<T>
   i32 final[block_length];
   for (i64 begin = 0;; begin += block_length) {
     const i64 n = std::min(nsite - begin, block_length);
+    std::fill_n(wide, n, 0);  // the search may leave some out
+    std::fill_n(final, n, 0);
     const i32 status = search.find_cells(rule, sites.block(begin, n, room), n, wide, final, cell + begin);
     if (status < 0 || n < block_length) return status;
   }

@@ -607,6 +607,20 @@ TYPED_TEST(Interpolation, LetsTheCallerSearch) {
     spline.call.search_params = &failing;
     spline(site, -9);
   }
+
+  // What it says of one block doesn't count for the next one, of which it says nothing.
+  bool answered = false;
+  spline.call.type = ZQ_INTERP_RETURN_CELLS;
+  spline.call.search_params = &answered;
+  spline.call.search_cb = [](i64* n, const T*, i64* cell, i32* final, void* answered, void*) -> i32 {
+    if (std::exchange(*static_cast<bool*>(answered), true)) return ZQ_OK;
+    std::fill_n(cell, *n, 7);
+    std::fill_n(final, *n, 1);
+    return ZQ_OK;
+  };
+  spline(std::vector<T>(100, spline.breakpoint(7)));
+  EXPECT_EQ(spline.cells[0], 7);
+  EXPECT_EQ(spline.cells[99], 8);
 }
 
 // A cubic's derivatives at a single site, from exact arithmetic rounded at each step.

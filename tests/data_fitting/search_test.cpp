@@ -299,6 +299,23 @@ TYPED_TEST(Search, AsksTheCallersSearchBlockByBlock) {
   }
 }
 
+TYPED_TEST(Search, FindsTheCellsOfABlockOfWhichTheCallersSearchSaysNothing) {
+  using T = TypeParam;
+  const std::vector<T> x{0, 1, 2, 3, 4, 5}, sites(200, 2);
+  Cells expected(200, 3);
+  std::fill_n(expected.begin(), 128, 2);
+  for (const i32 wide : {0, 1}) {
+    bool answered = false;
+    const auto answer_once = [](i64* n, const T*, i64* cell, i32* final, void* answered, void*) -> i32 {
+      if (std::exchange(*static_cast<bool*>(answered), true)) return ZQ_OK;
+      std::fill_n(cell, *n, 2);
+      std::fill_n(final, *n, 1);
+      return ZQ_OK;
+    };
+    EXPECT_EQ(Task<T>(x, 6, 0, wide).search(sites, {.callback = answer_once, .params = &answered}), expected);
+  }
+}
+
 TYPED_TEST(Search, LetsAGuessStandForBothEndsOfItsCell) {
   using T = TypeParam;
   const std::vector<T> x{0, 1, 2, 3, 4, 5};
