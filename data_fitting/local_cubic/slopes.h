@@ -19,6 +19,10 @@ template <class V> struct Neighbourhood {
 // of the grid, and those left over.
 enum class Stretch { bulk, rest };
 
+// Is a condition true of a number, or of all in a register?
+inline bool is_true(bool condition) { return condition; }
+inline bool is_true(I8 condition) { return bits(condition) == 0xFF; }
+
 // |x|, but -0 stays.
 template <class V> V magnitude(V x) { return x < V{} ? -x : x; }
 
@@ -73,11 +77,17 @@ struct Akima {
     const auto unchanged = small & !(sum > share<T> * (abs(a.m_left) + abs(a.m_right)));
 
     const V one = V{} + 1;
-    if constexpr (!is_double<T>) {  // the products of small floats could vanish
-      const V scale = small & !unchanged ? V{} + T(0x1p80) : one;
-      left *= scale;
-      right *= scale;
-      sum *= scale;
+    if constexpr (!is_double<T>) {  // the products of small floats could vanish, and those of large ones overflow
+      const V scale_up = small & !unchanged ? V{} + T(0x1p125) : one;
+      left *= scale_up;
+      right *= scale_up;
+      const auto fits = right * abs(a.m_left) + left * abs(a.m_right) < T(INFINITY);
+      if (!is_true(fits)) {
+        const V scale_down = fits ? one : V{} + T(0x1p-125);
+        left *= scale_down;
+        right *= scale_down;
+      }
+      sum = left + right;
     }
     const V mean = (a.m_left + a.m_right) * T(0.5);
     return unchanged ? mean : (right * a.m_left + left * a.m_right) / (unchanged ? one : sum);

@@ -163,21 +163,36 @@ TYPED_TEST(LocalCubic, DoesNotDependOnUnits) {
         p.y[0][i] = T(i < nx / 2 ? 20 : 20.04);
         p.y[2][i] = i < nx / 2 ? -p.x[i] : T(p.y[2][i - 1] - (1 + 0.004 * double(i % 3)) * p.width(i - 1));
       }
-      auto q = p;
-      for (T& x : q.x) x *= T(0x1p30);
-      for (auto& y : q.y) {
-        for (T& v : y) v *= T(0x1p-50);
-      }
-      std::feclearexcept(FE_ALL_EXCEPT);
-      const auto expected = this->fit_all(p, kind), got = this->fit_all(q, kind);
-      EXPECT_FALSE(std::fetestexcept(FE_INVALID | FE_DIVBYZERO)) << kind.name;
-      for (i64 j = 0; j < 3; ++j) {
-        for (i64 i = 0; i < nx - 1; ++i) {
-          ASSERT_EQ(got.c[j][4 * i + 1] * T(0x1p80), expected.c[j][4 * i + 1]) << kind.name << ", " << nx << ", " << i;
+      const auto expected = this->fit_all(p, kind);
+      for (const int unit : {-80, 70}) {  // of derivatives, as a power of two
+        auto q = p;
+        for (T& x : q.x) x *= T(0x1p30);
+        for (auto& y : q.y) {
+          for (T& v : y) v = std::ldexp(v, unit + 30);
+        }
+        std::feclearexcept(FE_ALL_EXCEPT);
+        const auto got = this->fit_all(q, kind);
+        EXPECT_FALSE(std::fetestexcept(FE_INVALID | FE_DIVBYZERO)) << kind.name;
+        for (i64 j = 0; j < 3; ++j) {
+          for (i64 i = 0; i < nx - 1; ++i) {
+            ASSERT_EQ(std::ldexp(got.c[j][4 * i + 1], -unit), expected.c[j][4 * i + 1])
+                << kind.name << ", " << nx << ", " << unit << ", " << i;
+          }
         }
       }
     }
   }
+}
+
+// Products of subnormal size would make it twice as slow.
+TEST(Akima, UnderflowsNowhereInSmallUnits) {
+  auto p = rough_problem<float>(600, 1, ZQ_BC_FREE_END, false);
+  for (float& y : p.y[0]) y *= 1e-20f;
+  core_set_threads(1);
+  std::feclearexcept(FE_ALL_EXCEPT);
+  EXPECT_EQ(fit(p, akima, 4 * (p.nx - 1)).status, ZQ_OK);
+  EXPECT_FALSE(std::fetestexcept(FE_UNDERFLOW));
+  core_set_threads(0);
 }
 
 TYPED_TEST(LocalCubic, HymanKeepsMonotone) {
