@@ -4,6 +4,9 @@
 // statuses named with it. A task keeps pointers to the caller's arrays and copies none. Searches, interpolations and
 // integrations only read it, so several may run at once. They and the constructions take it for granted that there is a
 // task. `services` lends them threads; with null they use the caller's alone.
+//
+// A cubic's coefficients go like y / h^3. If values are near 1, floats hold them for steps from 1e-12 to 1e13: else
+// scale x.
 #pragma once
 #include "qor/threading.h"
 #include "qor/zq_types.h"
@@ -44,7 +47,7 @@ std::int32_t qor_zq_kernel_dEditPPSpline1D(SplineTask<double>* task, std::int64_
                                            const double* ic, double* coeff, std::int64_t coeff_hint);
 
 // Sets an array, from ZQ_ATTR_X to ZQ_ATTR_COEFF. Values and coefficients are laid out by the counts and hints that the
-// task has now, so set them again after a new nx. Set x again, even to the same array, after new breakpoints were
+// task has now, so set them again after a new nx or ny. Set x again, even to the same array, after new breakpoints were
 // written over the old ones and no construction follows: before searches, steps, look-ups, and coefficients of your
 // own. ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NY, _NO_MEMORY; for a null pointer _X, _Y, _IC, _BC or _COEFF.
 std::int32_t qor_zq_kernel_sEditPtr(SplineTask<float>* task, std::int64_t attribute, float* pointer);
@@ -79,7 +82,7 @@ ConstructionEntry<float> qor_zq_kernel_sZQLinearSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQLinearSpline1D;
 
 // Quadratics with a continuous slope: of the standard type with ZQ_BC_QUADRATIC, or of Subbotin's type with knots, and
-// with free ends or derivatives at the ends.
+// with free ends or derivatives at the ends. Their breakpoints must differ, as a cubic's must.
 ConstructionEntry<float> qor_zq_kernel_sZQQuadraticSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQQuadraticSpline1D;
 
@@ -104,8 +107,8 @@ ConstructionEntry<double> qor_zq_kernel_dZQHermiteCubicSpline1D;
 ConstructionEntry<float> qor_zq_kernel_sZQBesselCubicSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQBesselCubicSpline1D;
 
-// With those slopes limited by Hyman's filter, which keeps the inner intervals monotone; nx >= 4. A periodic spline may
-// overshoot where it closes, as monthly rain does in December.
+// With those slopes limited by Hyman's filter, which keeps the inner intervals monotone, and with free ends all of
+// them; nx >= 4. A periodic spline may overshoot where it closes, as monthly rain does in December.
 ConstructionEntry<float> qor_zq_kernel_sZQHymanCubicSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQHymanCubicSpline1D;
 

@@ -111,7 +111,8 @@ inline constexpr std::int64_t ZQ_BC_PERIODIC = 64;    // a function must end wit
 inline constexpr std::int64_t ZQ_BC_QUADRATIC = 128;  // bc[0] is the value in the middle of the first interval
 
 // Internal conditions. For knots in the middle of the intervals, set ZQ_ATTR_IC_TYPE to ZQ_IC_KNOTS and leave ic null;
-// EditPPSpline1D refuses that pair.
+// EditPPSpline1D refuses that pair. On a uniform grid, leave it null or take uniform knots: listed ones are refused
+// where rounding moves the last breakpoint.
 inline constexpr std::int64_t ZQ_IC_NONE = 0;
 inline constexpr std::int64_t ZQ_IC_1ST = 1;    // ic has the nx - 2 first derivatives at the inner breakpoints,
 inline constexpr std::int64_t ZQ_IC_2ND = 2;    // or the second ones; a construction takes them for what it needs
