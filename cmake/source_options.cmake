@@ -38,6 +38,9 @@ add_source_options("${align_functions}" "distributions/(binomial|chi_square|pois
 # A mean of 300 floats can take a twelfth longer, by the length of all the code before its functions.
 add_source_options(-falign-functions=64 "basic/power_sums")
 
+# A function of one instruction takes up to 1.4 times as long where the jump of its loop crosses a cache line.
+add_source_options(-falign-functions=64 "arithmetic/(rounding|add_sub_mul_sqr)")
+
 # Unrolled, the short loops of these take up to a third less time: sorts of floats, wherever the code before the loops
 # makes them begin, and medians of tables that don't fit into a cache.
 add_source_options(-funroll-loops "primitives/radix_sort|order/quantiles")
