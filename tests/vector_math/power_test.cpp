@@ -320,6 +320,27 @@ TYPED_TEST(QuickExponents, InvertSubnormalPowers) {
   }
 }
 
+// Threads that share a vector name the whole one. Reports then tell the index in it, whatever the way to the result.
+TYPED_TEST(QuickExponents, ReportTheIndexInTheWholeVector) {
+  using T = TypeParam;
+  static int index;
+  std::vector<T> whole(100, 2), r(10);
+  whole[53] = 0;
+  qor_pux_kernel_SetErrorCallBack([](PuxErrorContext* report) { return index = report->index, 0; });
+  qor_pux_kernel_SetInterfInputVectorPointer(whole.data());
+  for (u32 flushing : {PUX_FTZDAZ_DISABLE, PUX_FTZDAZ_ENABLE})
+    for (int k = -4; k < 0; ++k)
+      for (int slot = 0; slot < 3; ++slot) {
+        qor_pux_kernel_SetMode(PUX_ERRMODE_CALLBACK | flushing);
+        index = -1;
+        this->template record<PuxTTable<void(int, const T*, T, T*)>>("Powx").kernel[slot](10, &whole[50], k, r.data());
+        EXPECT_EQ(index, 53) << k << ", slot " << slot << ", flushing " << flushing;
+      }
+  qor_pux_kernel_SetInterfInputVectorPointer(nullptr);
+  qor_pux_kernel_SetErrorCallBack(nullptr);
+  qor_pux_kernel_SetMode(PUX_FTZDAZ_DISABLE);
+}
+
 // Normal results next to the subnormal ones keep their digits when those are flushed.
 TEST(Power, PowxFlushesNoStep) {
   qor_pux_kernel_SetMode(PUX_FTZDAZ_ENABLE);

@@ -88,6 +88,18 @@ template <class Inv, class T = typename Inv::R> struct InversePower : Inv {
 template <class T> Dense<const T> as_argument(Dense<T> r) { return {r.base}; }
 template <class T> Strided<const T> as_argument(Strided<T> r) { return {r.base, r.step}; }
 
+// Runs a second pass, whose argument is r. If the caller has named his whole vector, reports count from there to the
+// argument, so it is moved from a to r meanwhile.
+void second_pass(const void* a, const void* r, auto run) {
+  const void*& whole = thread_state.puxInterfInputVecorPointer;
+  const void* const named = whole;
+  const i64 distance = reinterpret_cast<i64>(r) - reinterpret_cast<i64>(a);
+  const void* const moved = named ? static_cast<const char*>(named) + distance : nullptr;
+  whole = moved;
+  run();
+  if (whole == moved) whole = named;  // or else a callback has named another
+}
+
 // x^k. For a negative k, which high accuracy leaves to Pow, there are three ways.
 template <Slot slot, template <class> class Array, class T>
 void whole_power(int k, int n, Array<const T> a, Array<T> r) {
@@ -101,12 +113,12 @@ void whole_power(int k, int n, Array<const T> a, Array<T> r) {
     // reports read their argument from r.
     if (k < 0 && FpEnvironment::mode_flushes()) {
       Kernel<WholePower<T>, Array>::run(n, {{}, 1}, a, r);
-      return in_one_pass(as_argument(r));
+      return second_pass(a.base, r.base, [&] { in_one_pass(as_argument(r)); });
     }
   }
   // Otherwise a second pass inverts x^-k in place. Only so do the results and the reports equal those of Inv.
   Kernel<WholePower<T>, Array>::run(n, {{}, std::abs(k)}, k == 0 ? as_argument(r) : a, r);  // for x^0 nobody reads x
-  if (k < 0) power_functions<T>[0].run(slot, n, as_argument(r), r);
+  if (k < 0) second_pass(a.base, r.base, [&] { power_functions<T>[0].run(slot, n, as_argument(r), r); });
 }
 
 // Does the whole call if b is one of these exponents, and tells whether it was.
