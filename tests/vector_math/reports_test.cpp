@@ -1,5 +1,6 @@
 // What a report does to the thread, to errno, to the messages, to the x87 flags and to the element.
 #include <gtest/gtest.h>
+#include <immintrin.h>
 #include <sys/mman.h>
 
 #include <cerrno>
@@ -164,6 +165,19 @@ TEST_F(Report, OfOneResultTakesTheFirst) {
   double a = 0, r = 1;
   qor_pux_kernel_dError(PUX_STATUS_DOMAIN, 0, &a, &a, &r, &r, name);
   EXPECT_EQ(r, 1);
+}
+
+// Its way to the report and back flushes a subnormal float, also where nobody sees the report.
+TEST_F(Report, FlushesAFloat) {
+  for (bool has_callback : {true, false}) {
+    if (!has_callback) qor_pux_kernel_SetErrorCallBack(nullptr);
+    const unsigned settings = _mm_getcsr();
+    _mm_setcsr(settings | _MM_FLUSH_ZERO_ON | _MM_DENORMALS_ZERO_ON);
+    float a = 1, r = 1e-40f;
+    qor_pux_kernel_sError(PUX_STATUS_UNDERFLOW, 0, &a, &a, &r, &r, name);
+    _mm_setcsr(settings);
+    EXPECT_EQ(r, 0) << has_callback;
+  }
 }
 
 TEST_F(Report, WithoutAnElementTouchesNoArray) {

@@ -157,6 +157,7 @@ void report_element(i32 code, i32 index, Strided<const T> a1, Strided<const T> a
   if (mode & standard_modes) _puxStdErrorHandler(report);
 
   if (has_element) {
+    asm("" : "+m"(report));  // or the compiler drops a float's way to double and back, which may flush it
     r2[index] = narrow<T>(report.r2, report.r2_im);
     r1[index] = narrow<T>(report.r1, report.r1_im);  // last: functions of one result have r1 and r2 alike
   }
