@@ -97,6 +97,19 @@ template <Angle<D4> reduce(D4)> Unrounded tanh_in_pairs(Complex<D4> z) {
   return {sinh * cosh / divisor, cos * sin / divisor, rare};
 }
 
+// From |x| = 384 on tanh z is 1 or -1, and its imaginary part vanishes. Their signs are those at 100 or -100.
+Unrounded tanh_of_extreme(Complex<D4> z) {
+  L4 large = ~(not_between(abs(z.re), 384.0, normal_sizes.most) | beyond(z.im, normal_sizes.most));
+  if (!bits(large)) return by_angle<tanh_in_pairs<reduce_large>, of_tiny>(z);
+  z.re = large ? with_sign(all(100.0), z.re) : z.re;
+  auto [re, im, rare] = by_angle<tanh_in_pairs<reduce_large>, tanh_in_pairs<reduce_small>>(z);
+  large &= ~rare & (im.head != 0);
+  if (!bits(large)) return {re, im, rare};
+  const long double tiny = extended({0x1p-600, 0}).re;
+  D4 vanished = all(double(tiny * tiny));  // raises the same flags as the scalar routine
+  return {re, select(large, exactly(with_sign(vanished, im.head)), im), rare};
+}
+
 // For a tiny z, cosh z = 1 + ixy.
 Unrounded cosh_of_tiny(Complex<D4> z) {
   L4 rare = extreme(z, {0x1p-450, 0x1p-60});  // the product's second part is a normal number
@@ -113,11 +126,10 @@ PUX_PER_ELEMENT(Cosh, 500.0, Reporting, qor_pux_kernel_ccosh_scalar, cosh_in_pai
                 by_angle<cosh_in_pairs<reduce_large>, cosh_of_tiny>)
 PUX_PER_ELEMENT(Sinh, 500.0, Reporting, qor_pux_kernel_csinh_scalar, sinh_in_pairs<reduce_small>,
                 by_angle<sinh_in_pairs<reduce_large>, of_tiny>)
-PUX_PER_ELEMENT(Tanh, 500.0, Silent, qor_pux_kernel_ctanh_scalar, tanh_in_pairs<reduce_small>,
-                by_angle<tanh_in_pairs<reduce_large>, of_tiny>)
+PUX_PER_ELEMENT(Tanh, 500.0, Silent, qor_pux_kernel_ctanh_scalar, tanh_in_pairs<reduce_small>, tanh_of_extreme)
 PUX_PER_ELEMENT(Cos, 500.0, Reporting, qor_pux_kernel_ccos_scalar, of_iz<cosh_in_pairs<reduce_small>>,
                 of_iz<by_angle<cosh_in_pairs<reduce_large>, cosh_of_tiny>>)
 PUX_PER_ELEMENT(Sin, 500.0, Reporting, qor_pux_kernel_csin_scalar, rotated<sinh_in_pairs<reduce_small>>,
                 rotated<by_angle<sinh_in_pairs<reduce_large>, of_tiny>>)
 PUX_PER_ELEMENT(Tan, 500.0, Silent, qor_pux_kernel_ctan_scalar, rotated<tanh_in_pairs<reduce_small>>,
-                rotated<by_angle<tanh_in_pairs<reduce_large>, of_tiny>>)
+                rotated<tanh_of_extreme>)
