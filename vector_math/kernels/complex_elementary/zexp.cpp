@@ -5,8 +5,8 @@
 
 PuxComplex16 qor_pux_kernel_cexp_scalar(PuxComplex16 z) {
   const auto [x, y] = extended(z);
+  if (std::isnan(x)) return rounded(x, y == 0 ? y : x);
   if (!std::isfinite(y)) {
-    if (std::isnan(x)) return rounded(x, x);
     if (x == infinity) return rounded(x, qor_pux_kernel_sinl_scalar(y));
     if (x == -infinity) return rounded(0, std::isnan(y) ? 0 : std::copysign(0, y));
     const double nan = z.im * 0;  // an invalid operation for an infinity
