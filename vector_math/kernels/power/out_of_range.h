@@ -79,7 +79,10 @@ template <class T> struct Powr : Binary<T> {
   }
   int rare(T x, T y, T& result) const {
     if (result == to_be_computed<T>) return by_rules_of_powr(x, y).store(result);
-    if (std::isnan(result)) return result = raise_invalid<T>(), PUX_STATUS_OK;
+    if (std::isnan(result)) {
+      result = raise_invalid<T>();
+      return PUX_STATUS_OK;
+    }
     if (result != 0) return raise_overflow<T>(), PUX_STATUS_OVERFLOW;
     return raise_underflow<T>(), PUX_STATUS_UNDERFLOW;
   }
