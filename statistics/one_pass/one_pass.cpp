@@ -87,11 +87,16 @@ template <int raw, int central, class T> struct Kept {
 
 // Brings the variables of M registers from i on up to date with a block of observations.
 template <int raw, int central, bool weighted, int M, class T>
-void update(const Factors<T>& f, int count, View<T> x, i64 i, i64 p, const Distances<T>* distances, State<T>& s) {
+void update(const Factors<T>& f, int count, View<T> x, i64 i, i64 p, bool is_first, const Distances<T>* distances,
+            State<T>& s) {
   constexpr int lanes = Lanes<T>::count;
   Kept<raw, central, T> kept[M];
 #pragma GCC unroll 8
-  for (int m = 0; m < M; ++m) kept[m].load(s, i + m * lanes, p);
+  for (int m = 0; m < M; ++m) {
+    kept[m].load(s, i + m * lanes, p);
+    // The first mean is the first observation: powers of its distance from 0 count for nothing, but may overflow.
+    if (is_first) kept[m].moment[0] = finite_or_zero(Lanes<T>::load(x.x + m * x.next_register));
+  }
   for (int j = 0; j < count; ++j) {
 #pragma GCC unroll 8
     for (int m = 0; m < M; ++m) {
@@ -126,11 +131,12 @@ void fold(const Observations<T>& x, i64 first, i64 end, State<T>& s) {
   alignas(64) T room[M * lanes * one_pass_block];
   for (; first < end; first += one_pass_block) {
     const int count = int(std::min<i64>(one_pass_block, end - first));
+    const bool is_first = central > 1 && s.weight == 0 && s.weight_2 == 0;  // W alone may cancel
     find_factors<weighted, central == 4>(x, first, count, s, factors);
     for (i64 i = 0; i < registers; i += M) {
       with_registers<M>(registers - i, [&](auto m) {
         update<raw, central, weighted, m>(factors, count, view<m>(x, first, count, i * lanes, room), i * lanes, x.p,
-                                          s.cross_product ? &distances : nullptr, s);
+                                          is_first, s.cross_product ? &distances : nullptr, s);
       });
     }
     if (s.cross_product) distances.add_products(count, s.cross_product);

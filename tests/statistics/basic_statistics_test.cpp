@@ -115,6 +115,18 @@ TYPED_TEST(BasicStatistics, HaveTheirShapeAtAnyScale) {
   }
 }
 
+// So is one of values whose powers are out of range, but not those of their distances from the mean.
+TYPED_TEST(BasicStatistics, HaveTheirShapeFarFromZero) {
+  using T = TypeParam;
+  for (auto [order, estimate] : {std::pair{2, SS_EST_VARIATION}, {3, SS_EST_SKEWNESS}, {4, SS_EST_KURTOSIS}}) {
+    Problem<T> q(1, 5, rows, false);
+    q.x = {5000, 5001, 5002, 5003, 5009};
+    for (T& value : q.x) value = std::ldexp(value, std::numeric_limits<T>::max_exponent / order - 12);
+    ASSERT_EQ(q.run(estimate, SS_METHOD_ONE_PASS), SS_OK);
+    expect_results(q, estimate, 2000);
+  }
+}
+
 // A million floats lose no more digits than a few thousand do, in one call or in many, with a matrix or without.
 TEST(BasicStatistics, OfManyFloatsDontDrift) {
   const u64 sums = SS_EST_MEAN | SS_EST_RAW_MOMENT_2 | SS_EST_SUM;
