@@ -197,10 +197,13 @@ template <class T, class Total, class Part = Total> class Accumulation {
     for (i64 i = 1; i < threads_.count(); ++i) merge(totals_[i], x_.p, orders_, totals_[0]);
   }
 
-  // Powers of huge or tiny weights leave the range. Then all is done once more, with weights near 1.
+  // Powers of huge or tiny weights leave the range. Then all is done once more, with weights near 1. For orders 3 and 4
+  // the one-pass method forms powers of the first weights alone, which are as small as the average.
   i32 repeat_if_weights_are_extreme() {
     Total& total = totals_[0];
-    if (!x_.weights || is_moderate_weight<T>(total.weight)) return SS_OK;
+    const bool has_small_sums = orders_.central == 4 && !given_mean_;
+    const double least_sum = has_small_sums ? double(total.weight) / double(x_.n) : double(total.weight);
+    if (!x_.weights || (is_moderate_weight<T>(total.weight) && is_moderate_weight<T>(least_sum))) return SS_OK;
     scale_ = scale_to_one(std::max(largest_size(x_.weights, x_.n), earlier_.weights().sum));
     if (scale_ == 1) return SS_OK;
     if (!scaled_weights_.emplace(x_.n * sizeof(T))) return SS_ERR_NO_MEMORY;

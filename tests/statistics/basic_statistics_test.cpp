@@ -76,7 +76,7 @@ TYPED_TEST(BasicStatistics, LeaveOutWhatHasNoWeight) {
   });
 }
 
-// Weights whose squares are out of range: all of them, or only those of the first threads.
+// Weights whose squares or third powers are out of range: all of them, or only those of the first threads.
 TYPED_TEST(BasicStatistics, StandHugeAndTinyWeights) {
   using T = TypeParam;
   constexpr int end = std::numeric_limits<T>::max_exponent;
@@ -86,7 +86,8 @@ TYPED_TEST(BasicStatistics, StandHugeAndTinyWeights) {
                                    {end * 3 / 4, 4000},
                                    {-end * 3 / 4, 4000},
                                    {-end * 3 / 4, 2500},
-                                   {-end - 4, 2500}}) {
+                                   {-end - 4, 2500},
+                                   {-end * 2 / 5, 4000}}) {
       SCOPED_TRACE(testing::Message() << count << " weights of 2^" << exponent);
       Problem<T> q(3, 4000, layout, true);
       for (i64 j = 0; j < count; ++j) q.weights[j] = std::ldexp(q.weights[j], exponent);
