@@ -39,3 +39,10 @@ template <class T> T largest_size(const T* x, i64 n) {
 template <class T> double geometric_mean(T a, T b) {
   return std::isnormal(a * b) ? std::sqrt(double(a * b)) : std::sqrt(double(a)) * std::sqrt(double(b));
 }
+
+// Rounding brings some correlations a little above 1. Those far above stay: they show that a variance is lost, or come
+// of negative weights, and the next portion goes on from them.
+template <class T> T drop_excess(T correlation) {
+  const T size = std::abs(correlation);
+  return size > 1 && size < T(1.01) ? std::copysign(T(1), correlation) : correlation;
+}

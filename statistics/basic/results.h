@@ -154,7 +154,7 @@ void write_matrices(const SSTask& task, SSBasicNeedMask needs, i64 p, const Stat
               inverse_roots, inverse_roots);
   }
   write_matrix(CORRELATION, [=](i64 i, i64 j) {
-    return i == j ? scale * c[i * p + i] : inverse_roots[i] * c[i * p + j] * inverse_roots[j];
+    return i == j ? scale * c[i * p + i] : drop_excess(inverse_roots[i] * c[i * p + j] * inverse_roots[j]);
   });
   write_matrix(COVARIANCE, [=](i64 i, i64 j) { return scale * c[i * p + j]; });
   write_matrix(CROSS_PRODUCT, [=](i64 i, i64 j) { return unit * c[i * p + j]; });

@@ -107,7 +107,8 @@ template <class T> i32 partial_covariance(const SSTask* task, u64 estimates, u64
     SymmetricMatrix<T> out(task->partial_correlation, k, integer(*task, task->partial_correlation_storage));
     for_lower_triangle(k, [&](i64 i, i64 j) {
       const T value = result[i * k + j];
-      out.set(i, j, i == j ? value : T(double(value) / geometric_mean(result[i * k + i], result[j * k + j])));
+      const double deviations = geometric_mean(result[i * k + i], result[j * k + j]);
+      out.set(i, j, i == j ? value : T(drop_excess(value / deviations)));
     });
   }
   return SS_OK;

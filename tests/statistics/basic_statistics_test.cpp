@@ -128,6 +128,27 @@ TYPED_TEST(BasicStatistics, HaveTheirShapeFarFromZero) {
   }
 }
 
+// Of temperatures in Kelvin and in Celsius, also with a third variable held fixed. Rounding alone would give up to
+// 1.000001.
+TYPED_TEST(BasicStatistics, CorrelationsDontExceedOne) {
+  using T = TypeParam;
+  const i64 roles[] = {1, 1, -1};
+  T partial[4];
+  for (i64 n = 4; n < 200; ++n) {
+    Problem<T> q(3, n, rows, false);
+    for (i64 j = 0; j < n; ++j) q.x[q.place(1, j)] = q.x[q.place(0, j)] + T(273.15);
+    q.task.partial_indices = roles;
+    q.task.partial_correlation = partial;
+    q.task.partial_correlation_storage = &q.form;
+    ASSERT_EQ(q.run(SS_EST_COVARIANCE | SS_EST_CORRELATION, SS_METHOD_ONE_PASS), SS_OK);
+    ASSERT_EQ(this->partial(&q.task, SS_EST_PARTIAL_CORRELATION, SS_METHOD_FAST, nullptr), SS_OK);
+    for (T r : {q.array(&SSTask::correlation)[1], partial[1]}) {
+      EXPECT_GT(r, 0.999);
+      EXPECT_LE(r, 1);
+    }
+  }
+}
+
 // A million floats lose no more digits than a few thousand do, in one call or in many, with a matrix or without.
 TEST(BasicStatistics, OfManyFloatsDontDrift) {
   const u64 sums = SS_EST_MEAN | SS_EST_RAW_MOMENT_2 | SS_EST_SUM;

@@ -269,6 +269,23 @@ TYPED_TEST(Covariance, PartialCorrelationAtAnyScale) {
   }
 }
 
+// The first variable follows from the third, but for rounding errors: its covariance with the second is one.
+TYPED_TEST(Covariance, PartialCorrelationOfWhatIsFixedIsNotOne) {
+  using T = TypeParam;
+  const T slip = std::numeric_limits<T>::epsilon();
+  const T covariance[] = {1, 1 + slip, 1, 1 + slip, 2, 1, 1, 1, 1};
+  const i32 p = 3, full = SS_MATRIX_FULL, roles[] = {1, 1, -1};
+  T correlation[4];
+  SSTask task{};
+  task.dimension = &p;
+  task.partial_indices = roles;
+  task.covariance = covariance;
+  task.partial_correlation = correlation;
+  task.covariance_storage = task.partial_correlation_storage = &full;
+  ASSERT_EQ(this->partial(&task, SS_EST_PARTIAL_CORRELATION, SS_METHOD_FAST, nullptr), SS_OK);
+  EXPECT_FALSE(std::isfinite(correlation[1]));
+}
+
 TYPED_TEST(Covariance, PartialRefusesWhatIsMissing) {
   using T = TypeParam;
   const i32 zero = 0, two = 2, full = 0, kept_only[] = {1, 0}, fixed_only[] = {-1, 2}, roles[] = {1, -1};

@@ -39,6 +39,18 @@ TYPED_TEST(Portions, GiveWhatOneCallGives) {
   });
 }
 
+// The correlation of the first three observations is 4/3, and that of all is 1/14.
+TYPED_TEST(Portions, GoOnFromCorrelationsOfNegativeWeights) {
+  using T = TypeParam;
+  for (u64 method : methods) {
+    Problem<T> q(2, 5, columns, true);
+    q.x = {0, 0, 1, 1, 1, 0, 0, 1, 1, 0};
+    q.weights = {1, 1, T(-0.25), 1, 1};
+    ASSERT_EQ(run_portions(q, {3, 5}, SS_EST_CORRELATION, method), SS_OK);
+    expect_results(q, SS_EST_CORRELATION, 20);
+  }
+}
+
 // A central sum goes on from the lower ones, and the task keeps those that no array holds. What isn't selected doesn't
 // count, though 1 of 16 variables in rows isn't computed alone, as it would be without portions.
 TYPED_TEST(Portions, StandLargeMeansWithAnyArrays) {
