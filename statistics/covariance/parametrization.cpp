@@ -45,7 +45,7 @@ template <class T> bool find_eigenvectors(i64 p, T* matrix, T* eigenvalues, T* w
   const i64 work_length = work_per_variable * p;
   i64 info = 0;
   by_precision<T>(qor_lapack_ssyev, qor_lapack_dsyev)("V", "U", &p, matrix, &p, eigenvalues, work, &work_length, &info);
-  return info == 0;
+  return info == 0 && std::all_of(eigenvalues, eigenvalues + p, [](T value) { return std::isfinite(value); });
 }
 
 // Raises eigenvalues to a least one, and returns how many that were.

@@ -114,6 +114,28 @@ TYPED_TEST(Covariance, ParametrizationRepairsCorrelationsWithTheMean) {
   }
 }
 
+// A constant series has no correlation.
+TYPED_TEST(Covariance, ParametrizationRefusesWhatIsNoNumber) {
+  using T = TypeParam;
+  const i64 full = SS_MATRIX_FULL;
+  for (i64 p = 2; p < 8; ++p) {
+    for (i64 constant = 0; constant < p; ++constant) {
+      const std::vector<T> in = stored<T>(full, p, [=](i64 i, i64 j) {
+        if (i == j) return 1.0;
+        return i == constant || j == constant ? not_a_number<double> : 0.5;
+      });
+      std::vector<T> out(p * p);
+      SSTask task{};
+      task.integer_width = 1;
+      task.dimension = &p;
+      task.correlation = in.data();
+      task.parametrized_correlation = out.data();
+      task.correlation_storage = task.parametrized_correlation_storage = &full;
+      EXPECT_EQ(this->parametrize(&task, 0, SS_METHOD_CORRELATION_SPECTRAL, nullptr), SS_ERR_EIGEN_PARAMETRIZATION);
+    }
+  }
+}
+
 TYPED_TEST(Covariance, ParametrizationRefusesWhatIsMissing) {
   using T = TypeParam;
   const i32 zero = 0, one = 1, three = 3, negative = -1, upper = 2;
