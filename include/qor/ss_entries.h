@@ -149,6 +149,9 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //
 // Weights are importances. For frequencies, divide CENTRAL_SUM_2 by W - 1, and repeat the values for a median.
 //
+// Floats need deviations from 1e-9 to 1e8 for a kurtosis, from 1e-12 to 1e11 for a skewness, and from 1e-21 to 1e17 for
+// a variation. Scale other data first.
+//
 // Data in portions: with ACCUMULATED_WEIGHTS, each call adds its observations to the results of the calls before it; if
 // these weights are {0, 0}, it begins anew. Here OBSERVATION_COUNT points to n, and read() puts the next values where
 // OBSERVATIONS points and returns their number:
@@ -164,7 +167,9 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //    pressures that rise from 1,013 to 1,018 have 0.92 of their variance if they come as single floats. Floats
 //    count single observations only up to 2^24. By SS_METHOD_FAST, take doubles from r = 100 on.
 //  - By SS_METHOD_TWO_PASS, give the mean of all portions in each call. If you ask for matrices, but for no central
-//    moments or sums, the mean so far, with this portion, will do.
+//    moments or sums, the mean so far, with this portion, will do. But if you then change ACCUMULATED_WEIGHTS between
+//    calls, so that the past counts less, you get SS_ERR_ACCUMULATED_WEIGHTS: ask for the variance, too, and give the
+//    same mean in each call.
 //
 // One task may serve several series. Give each its own arrays for the results and ACCUMULATED_WEIGHTS; they may move
 // between calls. The task remembers what the arrays don't hold, but only of the series that it served last. So series
@@ -241,6 +246,8 @@ SSComputeEntry _kivsSSPooledCovariance, _kivdSSPooledCovariance;
 // SS_EST_PARTIAL_COVARIANCE and SS_EST_PARTIAL_CORRELATION, by SS_METHOD_FAST: of the variables whose integer in
 // PARTIAL_INDICES is 1, with those held fixed whose integer is -1. Reads DIMENSION and COVARIANCE, or else CORRELATION.
 // Both correlations have the variances on their diagonal. Each matrix needs its storage code.
+// If the fixed variables determine another, as amounts do their total, its variance is a rounding error, and its
+// correlations mean nothing.
 // Statuses: SS_ERR_PARTIAL_DIMENSION, also for p < 1; SS_ERR_PARTIAL_POTRF, also where variables held fixed determine
 // each other, unless rounding hides it; SS_ERR_PARTIAL_POTRI.
 SSComputeEntry _kivsSSPartialCovariance, _kivdSSPartialCovariance;
@@ -298,7 +305,7 @@ SSComputeEntry _kivsSSMahDistance, _kivdSSMahDistance;
 //   the most iterations of EM (0 for 50), the iterations D of each imputation (0 for 30), EM's accuracy (0 for 0.001),
 //   the number m of imputations, and the number M of missing values, or the float nearest to it.
 // EM stops when no mean or covariance changes by as much as its accuracy, nor by more than a hundredth of the
-// deviations. The default suits data of about unit size.
+// deviations. The default suits data of about unit size. Floats need deviations from 1e-17 to 1e16.
 // Where much of a variable is missing, 50 iterations can leave its mean off by a tenth of its deviation or more: allow
 // 1,000.
 // A record is a mean and the upper triangle of a covariance by rows, p (p + 3) / 2 values. One result at least is
