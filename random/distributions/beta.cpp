@@ -53,6 +53,8 @@ template <class T> struct Switching {
   }
 };
 
+template <class T> struct Johnk;
+
 // For two shapes below 1: t = sqrt(p (1-p)) / (sqrt(p (1-p)) + sqrt(q (1-q))), and rho = t q / (t q + (1 - t) p).
 template <class T> int atkinson_whittaker(StreamState* stream, int n, T* r, T p, T q) {
   T root[2] = {p * (1 - p), q * (1 - q)};
@@ -61,6 +63,8 @@ template <class T> int atkinson_whittaker(StreamState* stream, int n, T* r, T p,
   const T tq = hat.t * q;
   hat.rho = T(double(tq) / std::fma(1 - double(hat.t), double(p), double(tq)));
   hat.set_scales();
+  // c_left overflows for floats of the shapes 3e-6 and 0.96, where nearly all numbers are 0.
+  if (!std::isfinite(hat.c_left)) return draw_by_rejection(stream, n, r, Johnk<T>{p, q});
   T ln[2] = {1 - hat.t, hat.t};
   pux::Ln(2, ln, ln);
   hat.ln_1_less_t = ln[0];

@@ -412,6 +412,8 @@ TYPED_TEST(Continuous, ReturnFromEveryCall) {
   T x = 0;
   EXPECT_EQ(beta(0, stream.state, 1, &x, largest, largest, 0, 1), 0);
   EXPECT_EQ(x, 0.5);
+  EXPECT_EQ(beta(0, stream.state, 1, &x, sizeof(T) == 4 ? T(3e-6) : T(3e-8), T(0.96), 5, 1), 0);
+  EXPECT_EQ(x, 5);
   EXPECT_EQ(chi_square(0, stream.state, 1, &x, 0), 0);
   EXPECT_EQ(x, 0);
   for (const Case<T>& c : all_cases<T>()) {
