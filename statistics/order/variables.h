@@ -65,7 +65,6 @@ i32 for_each_variable(const SSTask& task, T* results, SSIntegers results_storage
   auto observations = [&](i64 i) { return series<const T>(task, task.observations, task.observation_storage, i); };
   auto result = [&](i64 place) { return series<T>(task, results, results_storage, place); };
   const bool from_columns = !observations(0).dense(), to_columns = results && !result(0).dense();
-  const bool copies = to_columns || (from_columns && reads == Reads::often);
 
   // Columns are taken as many at a time as share a cache line, but no more than 16 MB of them, or a single one. So the
   // scratch for several, on one thread, stays within 32 MB: beyond that, glibc's malloc takes new memory in each call.
@@ -74,6 +73,10 @@ i32 for_each_variable(const SSTask& task, T* results, SSIntegers results_storage
   const i64 most = from_columns || to_columns ? std::clamp<i64>(most_values / n, 1, line) : 1;
   const i64 share = (count - 1) / Threads(services, count).count() + 1, groups = (share - 1) / most + 1;
   const i64 size = (share - 1) / groups + 1;
+  // In rows of 1024 bytes or more, the lines that a column shares may have left the cache when the next one is read. So
+  // a copy pays for a single read, too, if it holds more than two columns.
+  const bool shares_reads = size > 2 && variable_count(task) * i64(sizeof(T)) >= 1024;
+  const bool copies = to_columns || (from_columns && (reads == Reads::often || shares_reads));
   const i64 buffer_length = std::min(n, longest_whole_sort), copy_length = copies ? size * n : 0;
   const i64 room = buffer_length + copy_length + (results ? 0 : n);
   const Threads threads = threads_with_room(services, count, room * sizeof(T));

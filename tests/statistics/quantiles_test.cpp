@@ -21,15 +21,15 @@ template <class T> T quantile(const std::vector<T>& sorted, T order) {
   return std::fma(sorted[high] - sorted[low], position - T(low), sorted[low]);
 }
 
-// From long variables a few are selected; others are sorted.
+// From long variables a few are selected; others are sorted. Wide columns are copied in groups.
 TYPED_TEST(Quantiles, LieBetweenSortedNeighbours) {
   using T = TypeParam;
-  const i64 p = 3;
-  const i64 selection[p] = {1, i64(1) << 32, 7};
   const std::vector<T> orders = {0.5, 1, 0, T(0.123), T(0.77), T(0.999), T(0.25), T(0.75), T(0.9)};
   std::mt19937 engine;
   core_shuffle_items(1);
-  for (i64 n : {1, 2, 4, 300, 20'001}) {
+  for (auto [p, n] : {std::pair<i64, i64>{3, 1}, {3, 2}, {3, 4}, {256, 300}, {3, 20'001}}) {
+    std::vector<i64> selection = {1, i64(1) << 32};
+    selection.resize(p, 7);
     for (i64 count : {0, 1, 9}) {
       for (u64 estimates : {u64(SS_EST_QUANTILES), both, u64(SS_EST_ORDER_STATISTICS)}) {
         for (i64 storage : {rows, columns, rows + columns}) {
@@ -61,7 +61,7 @@ TYPED_TEST(Quantiles, LieBetweenSortedNeighbours) {
           task.quantiles = results.data();
           task.order_statistics = order_statistics.data();
           if (count == 0) task.quantiles = &n;
-          if (selective) task.variable_selection = selection;
+          if (selective) task.variable_selection = selection.data();
           ASSERT_EQ(this->quantiles(&task, estimates, SS_METHOD_FAST | SS_METHOD_RADIX, core_services()), SS_OK);
           ASSERT_EQ(results, expected) << n << " values, " << count << " orders, storage " << storage;
           ASSERT_EQ(order_statistics, expected_order) << n << " values, storage " << storage;
