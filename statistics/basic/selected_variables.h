@@ -55,9 +55,9 @@ template <class T> class SelectedVariables {
     // To copy a variable takes about as long as to compute 2 for a matrix, 8 in rows or 32 in columns.
     const i64 count = selected_count(task), computed_meanwhile = has_matrix ? 2 : x.rows ? 8 : 32;
     if (count == 0 || computed_meanwhile * count + 8 > x.p) return false;
-    // A large copy could end a process that has a limit. So it takes at most this many bytes, or an eighth of the data.
+    // A large copy could end a process that has a limit. So it takes at most this many bytes, or a quarter of the data.
     constexpr i64 free_room = 64 << 20;
-    return count * x.n * i64(sizeof(T)) <= free_room || 8 * count <= x.p;
+    return count * x.n * i64(sizeof(T)) <= free_room || 4 * count <= x.p;
   }
 
   // The two-pass method is given a mean, others null.
