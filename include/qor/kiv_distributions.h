@@ -39,7 +39,7 @@ enum KivGaussianMethod {
 
 enum KivLognormalMethod {
   LognormalBoxMuller2,  // from GaussianBoxMuller2; with KIV_ACCURATE_BIT, from GaussianInverse
-  LognormalInverse,     // from GaussianInverse
+  LognormalInverse,     // from GaussianInverse; suits quasi-random streams, unlike the default method
 };
 
 enum KivPoissonMethod {
@@ -153,6 +153,8 @@ int _kiviRngHypergeometric(int method, StreamState* stream, int n, std::int32_t*
                            std::int32_t m);
 
 // The failures before success number a > 0, which needn't be whole, where a trial succeeds with the chance 0 < p <= 1.
+// For a <= 1 and p > 1e-6, each call takes some 5 ns times the mean, 50 us for 10,000. If every number has another
+// mean, multiply gamma numbers of the shape a by (1 - p) / p, and draw PoissonV of these: that takes 15 ns a number.
 // Statuses: KIV_ERR_BAD_ARGUMENT, also if the mode is 2^31 or more.
 int _kiviRngNegbinomial(int method, StreamState* stream, int n, std::int32_t* r, double a, double p);
 

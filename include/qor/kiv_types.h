@@ -57,7 +57,9 @@ enum BrngId : std::uint32_t {
   BRNG_WH = 0x500000,              // Wichmann-Hill. One word for each of four components. Leapfrog, skip
   BRNG_SOBOL = 0x600000,           // quasi-random points, component by component. See QrngFormat. Skip.
                                    // More than 40 dimensions become one if the caller brings no numbers for them
-  BRNG_NIEDERR = 0x700000,         // the same, Niederreiter's
+  BRNG_NIEDERR = 0x700000,         // the same, Niederreiter's. Beyond some 50 dimensions its first points are far from
+                                   // even: 65,536 paths of 252 days price an option at 56, not 10.45. Take random
+                                   // numbers there, or Sobol's with direction numbers of your own
   BRNG_MT19937 = 0x800000,         // Mersenne twister. Any number of words. Skip, bits
   BRNG_MT2203 = 0x900000,          // a family of smaller twisters, likewise; their skip takes as long as drawing.
                                    // With equal seeds, members start alike for some 500 numbers: give each its own
