@@ -26,14 +26,15 @@ add_source_options("${interleave_chains}"
   "complex_elementary/(acos_asin|atanh_atan|cln|zln|cosh_sinh_tanh|log10_pow|sqrt)")
 
 # The short loops that add up the pieces of a spline take up to a fifth longer at some addresses than at others, and any
-# change in the code before them moves them. So each begins at a multiple of 32 bytes.
-set(align_loops -falign-loops=32)
+# change in the code before them moves them. So each begins at a multiple of 32 bytes, and each function at one of 64.
+set(align_loops -falign-functions=64 -falign-loops=32)
 add_source_options("${align_loops}" "integration/integrators")
 
-# The loops of these distributions, and those that evaluate splines, take up to a sixth longer at some addresses, too.
+# The loops of these distributions, and those that evaluate splines, take up to a fifth longer at some addresses, too.
 # Most are fast where each function begins a cache line and no loop is moved within it, whatever code comes before.
 set(align_functions -falign-functions=64 -falign-loops=1)
-add_source_options("${align_functions}" "distributions/(binomial|chi_square|poisson)|evaluation/evaluators")
+add_source_options("${align_functions}"
+  "distributions/(binomial|chi_square|poisson)|evaluation/evaluators|interpolation/interpolate")
 
 # A mean of 300 floats can take a twelfth longer, by the length of all the code before its functions.
 add_source_options(-falign-functions=64 "basic/power_sums")
