@@ -274,20 +274,26 @@ TYPED_TEST(Covariance, PartialGivenColumnsThatAddUp) {
   EXPECT_GT(found, 0);
 }
 
+// That of the first two of three variables, with the third one held fixed.
+template <class T> T partial_correlation(const T (&covariance)[9]) {
+  const i32 p = 3, full = SS_MATRIX_FULL, roles[] = {1, 1, -1};
+  T correlation[4] = {};
+  SSTask task{};
+  task.dimension = &p;
+  task.partial_indices = roles;
+  task.covariance = covariance;
+  task.partial_correlation = correlation;
+  task.covariance_storage = task.partial_correlation_storage = &full;
+  EXPECT_EQ(Routines<T>::partial(&task, SS_EST_PARTIAL_CORRELATION, SS_METHOD_FAST, nullptr), SS_OK);
+  return correlation[1];
+}
+
 TYPED_TEST(Covariance, PartialCorrelationAtAnyScale) {
   using T = TypeParam;
-  const i32 p = 3, full = SS_MATRIX_FULL, roles[] = {1, 1, -1};
   for (T scale : {std::numeric_limits<T>::max() / 64, std::numeric_limits<T>::min() * 64}) {
-    T covariance[] = {5, 3, 1, 3, 5, 1, 1, 1, 1}, correlation[4];
+    T covariance[] = {5, 3, 1, 3, 5, 1, 1, 1, 1};
     for (T& element : covariance) element *= scale;
-    SSTask task{};
-    task.dimension = &p;
-    task.partial_indices = roles;
-    task.covariance = covariance;
-    task.partial_correlation = correlation;
-    task.covariance_storage = task.partial_correlation_storage = &full;
-    ASSERT_EQ(this->partial(&task, SS_EST_PARTIAL_CORRELATION, SS_METHOD_FAST, nullptr), SS_OK);
-    EXPECT_NEAR(correlation[1], 0.5, this->tolerance) << scale;
+    EXPECT_NEAR(partial_correlation(covariance), 0.5, this->tolerance) << scale;
   }
 }
 
@@ -295,17 +301,7 @@ TYPED_TEST(Covariance, PartialCorrelationAtAnyScale) {
 TYPED_TEST(Covariance, PartialCorrelationOfWhatIsFixedIsNotOne) {
   using T = TypeParam;
   const T slip = std::numeric_limits<T>::epsilon();
-  const T covariance[] = {1, 1 + slip, 1, 1 + slip, 2, 1, 1, 1, 1};
-  const i32 p = 3, full = SS_MATRIX_FULL, roles[] = {1, 1, -1};
-  T correlation[4];
-  SSTask task{};
-  task.dimension = &p;
-  task.partial_indices = roles;
-  task.covariance = covariance;
-  task.partial_correlation = correlation;
-  task.covariance_storage = task.partial_correlation_storage = &full;
-  ASSERT_EQ(this->partial(&task, SS_EST_PARTIAL_CORRELATION, SS_METHOD_FAST, nullptr), SS_OK);
-  EXPECT_FALSE(std::isfinite(correlation[1]));
+  EXPECT_FALSE(std::isfinite(partial_correlation<T>({1, 1 + slip, 1, 1 + slip, 2, 1, 1, 1, 1})));
 }
 
 TYPED_TEST(Covariance, PartialRefusesWhatIsMissing) {
