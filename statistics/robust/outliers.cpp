@@ -122,9 +122,7 @@ template <class T> class Bacon {
 
   // The mean and covariance of the observations under these weights.
   i32 estimate(const T* weights) {
-    const Observations<T> x = x_.with_weights(weights);
-    find_constants(x, is_constant_);
-    return find_covariance<T>(x, SS_METHOD_ONE_PASS, centre_, matrix_, nullptr, services_);
+    return find_covariance<T>(x_.with_weights(weights), SS_METHOD_ONE_PASS, centre_, matrix_, nullptr, services_);
   }
 
   // Of all observations, by the mean and covariance estimated last.
@@ -138,6 +136,7 @@ template <class T> class Bacon {
   // doesn't harm the medians.
   i32 find_first_distances() {
     if (parameters_.starts_from_mean) {
+      find_constants(x_, is_constant_);
       if (const i32 status = estimate(x_.weights)) return status;
       const bool is_finite = std::all_of(matrix_, matrix_ + x_.p * x_.p, [](T c) { return std::isfinite(c); });
       if (is_finite) return find_mahalanobis_distances();
@@ -202,10 +201,12 @@ template <class T> class Bacon {
   //
   // Where totals follow from their parts, a subset without wrong totals has a singular covariance. The ridge that this
   // gets lets the wrong ones in. Without a ridge they leave again, and so on for ever, unless nobody joins any more.
-  // The search could also end just after they came in, so members that a ridge let in last are judged once more.
+  // The search could also end just after they came in, so members that a ridge let in last are judged once more. So are
+  // those among whom a variable varies for the first time, as it hasn't judged anybody yet.
   i32 search(i64 first_size) {
     if (const i32 status = choose_first(first_size)) return status;
     std::fill_n(has_varied_, x_.p, false);
+    find_constants(x_.with_weights(weights_), is_constant_);
     const T* candidates = x_.weights;  // or weights_, when nobody joins any more
     for (int iteration = 0;; ++iteration) {
       if (const i32 status = estimate(weights_)) return status;
@@ -218,7 +219,10 @@ template <class T> class Bacon {
       }
       const T r = T(size_), limit = limit_.of_subset(r);
       choose(candidates, [=](Register<T> distance) { return distance < limit; });
-      const bool has_settled = size_ >= n_ || !(std::abs(T(size_) - r) / r >= parameters_.least_change);
+      find_constants(x_.with_weights(weights_), is_constant_);
+      bool are_judged = true;
+      for (i64 i = 0; i < x_.p; ++i) are_judged &= is_constant_[i] || has_varied_[i];
+      const bool has_settled = are_judged && (size_ >= n_ || !(std::abs(T(size_) - r) / r >= parameters_.least_change));
       if (size_ == 0 || (has_settled && (!has_ridge_ || candidates == weights_))) break;
       if (has_settled || (iteration >= free_iterations && T(size_) < r)) candidates = weights_;
     }

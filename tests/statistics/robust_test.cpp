@@ -489,6 +489,25 @@ TYPED_TEST(Robust, OutliersAmongEverydayData) {
   }
 }
 
+// The first observation alone has another value of a variable that hardly varies: one of twelve sensors, and whole
+// degrees beside a switch.
+TYPED_TEST(Robust, OutliersInSteadyColumns) {
+  using T = TypeParam;
+  std::mt19937 engine(7);
+  std::normal_distribution<double> normal;
+  for (int table = 0; table < 20; ++table) {
+    Data<T> sensors(12, 1000, columns), room(2, 20, rows);
+    for (T& value : sensors.x) value = T(normal(engine));
+    for (i64 j = 0; j < sensors.n; ++j) sensors.x[sensors.place(5, j)] = T(j == 0 ? 40 : 12.6);
+    for (i64 j = 0; j < room.n; ++j) {
+      room.x[j] = T(j == 0 ? 350 : std::round(20 + normal(engine)));
+      room.x[room.n + j] = engine() % 2;
+    }
+    EXPECT_EQ(bacon(sensors, SS_BACON_INIT_MEDIAN, T(0.05 / 1000))[0], 0) << table;
+    EXPECT_EQ(bacon(room)[0], 0) << table;
+  }
+}
+
 // Their covariance is nearly singular. The first observations break the relation of the columns, but no value alone is
 // unusual.
 TYPED_TEST(Robust, OutliersAmongRelatedColumns) {
