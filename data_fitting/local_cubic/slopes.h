@@ -61,6 +61,8 @@ struct Akima {
   // themselves are small, the changes must also be less than a certain share of them.
   template <class T> static constexpr T threshold = T(is_double<T> ? 1e-10 : 1e-6);
   template <class T> static constexpr T share = T(is_double<T> ? 1e-6 : 1e-3);
+  // Rounding errors of large slopes exceed the threshold, so changes below this share of the slopes count as none, too.
+  template <class T> static constexpr T rounding_share = T(is_double<T> ? 1e-11 : 1e-4);
 
   // Each of the two slopes beside the breakpoint is weighted by how much the slopes change on the other side:
   //   left = |m_left - m_far_left|, right = |m_far_right - m_right|
@@ -74,7 +76,8 @@ struct Akima {
     // below 1e-6.
     auto small = is_double<T> ? sum < threshold<T> : sum <= threshold<T>;
     if (stretch == Stretch::bulk) small = !(sum > threshold<T>);
-    const auto unchanged = small & !(sum > share<T> * (abs(a.m_left) + abs(a.m_right)));
+    const V slopes = abs(a.m_left) + abs(a.m_right);
+    const auto unchanged = (small & !(sum > share<T> * slopes)) | (sum < rounding_share<T> * slopes);
 
     const V one = V{} + 1;
     if constexpr (!is_double<T>) {  // the products of small floats could vanish, and those of large ones overflow

@@ -152,6 +152,23 @@ TEST(Akima, AveragesBelowItsThreshold) {
   }
 }
 
+// An encoder near 100,000 rises by 8,192 ticks a second, then falls as fast. On either side the slopes change by
+// rounding errors alone, which depend on the start.
+TYPED_TEST(LocalCubic, AkimaAveragesTheSlopesBetweenStraightStretches) {
+  using T = TypeParam;
+  for (i64 nx : {40, 600}) {
+    for (double start : {0.0, 0.01, 0.02}) {
+      Problem<T> p{std::vector<T>(nx), nx, {std::vector<T>(nx)}, ZQ_BC_FREE_END};
+      for (i64 i = 0; i < nx; ++i) {
+        p.x[i] = T(start + 0.1 * double(i));
+        p.y[0][i] = T(100'000 - 819.2 * double(std::abs(i - nx / 2)));
+      }
+      const T turn = this->fit_all(p, akima).c[0][4 * (nx / 2) + 1];
+      EXPECT_NEAR(turn, 0, 1e7 * std::numeric_limits<T>::epsilon()) << nx << ' ' << start;
+    }
+  }
+}
+
 // A step between flat stretches, rough values, and a straight fall that goes on with slopes less than a hundredth
 // apart. In other units, the derivatives are the same in those units.
 TYPED_TEST(LocalCubic, DoesNotDependOnUnits) {
