@@ -94,7 +94,8 @@ template <class T, class S> T weighted_quantile(std::span<const WeightedValue<T>
   // Of an odd number it lies in the middle, if those before and behind balance.
   const double balance = (total.exact - weight) * order;
   if (odd && std::abs(exactly_before - balance) <= error) return v[k].value;
-  const T within = std::clamp(T(total.rounded * order - before), T(0), weight);
+  const bool fits = std::isfinite(total.rounded);
+  const T within = std::clamp(fits ? T(total.rounded * order - before) : T(target - exactly_before), T(0), weight);
   const T product = (v[k].value - low) * within;
   return std::isnormal(product) ? product / weight + low : interpolate(low, v[k].value, within / weight);
 }
