@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "statistics/basic/memory.h"
 #include "statistics/basic/needs.h"
 #include "statistics/basic/state.h"
 #include "statistics/ranges.h"
@@ -10,8 +11,11 @@
 #include "support/by_precision.h"
 #include "vector_math/functions.h"
 
-// W - W2 / W: what makes the variances unbiased. Without weights it is n - 1.
-template <class T, class M> T divisor(const State<T, M>& s) { return s.weight - s.weight_2 / s.weight; }
+// W - W2 / W: what makes the variances unbiased. Without weights it is n - 1. For a single observation it is 0,
+// whatever is left of weights that were rounded to T.
+template <class T, class S, class M> S divisor(const State<S, M>& s) {
+  return Weights<T>{T(s.weight), T(s.weight_2)}.are_single() ? 0 : s.weight - s.weight_2 / s.weight;
+}
 
 // Has W2 left the range, although W hasn't?
 template <class T> bool has_lost_squares(T weight, T weight_2) {
@@ -42,7 +46,7 @@ void restore_moments(const SSTask& task, SSBasicNeedMask needs, i64 p, State<S, 
   };
   for (int order = 1; order <= 4; ++order) restore(s.raw(order), raw_moment(order), 1 / s.weight, 1);
   for (int order = 2; order <= 4; ++order) {
-    restore(s.central(order), central_moment(order), 1, order == 2 ? divisor(s) : s.weight);
+    restore(s.central(order), central_moment(order), 1, order == 2 ? divisor<T>(s) : s.weight);
   }
 }
 
@@ -65,7 +69,7 @@ template <class T, class S, class M>
 void restore_cross_product(const SSTask& task, SSBasicNeedMask needs, i64 p, State<S, M>& s) {
   const Need what = main_matrix(needs);
   const SymmetricMatrix<T> stored = matrix_of<T>(task, what, p);
-  const M factor = what == CROSS_PRODUCT ? M(1) : M(divisor(s));
+  const M factor = what == CROSS_PRODUCT ? M(1) : M(divisor<T>(s));
   auto off_diagonal = [&](i64 i, i64 j) -> M {
     if (what != CORRELATION) return stored(i, j) * factor;
     if (stored(i, i) <= 0 || stored(j, j) <= 0) return 0;  // a constant's correlation is no number
@@ -89,7 +93,8 @@ template <class T, class Value> void write(const SSTask& task, i64 p, T* to, Val
 template <class T, class S, class M>
 void write_moments(const SSTask& task, SSBasicNeedMask needs, i64 p, const State<S, M>& s, T unit) {
   // 1 / (W - W2 / W) = W / (W^2 - W2)
-  const S W = s.weight, inverse_divisor = std::isinf(W * W) ? 1 / divisor(s) : W * (1 / std::fma(W, W, -s.weight_2));
+  const S W = s.weight, D = divisor<T>(s);
+  const S inverse_divisor = std::isinf(W * W) || D == 0 ? 1 / D : W * (1 / std::fma(W, W, -s.weight_2));
   auto write_scaled = [&](Need result, const S* values, S factor) {
     if (needs & result) write(task, p, array_of<T>(task, result), [=](i64 i) { return values[i] * factor; });
   };
@@ -138,7 +143,7 @@ template <class T, class S, class M>
 void write_matrices(const SSTask& task, SSBasicNeedMask needs, i64 p, const State<S, M>& s, T unit) {
   const M* const c = s.cross_product;
   M* const inverse_roots = s.matrix_room;  // 1 / sqrt(C_ii)
-  const M scale = s.weight > 0 ? M(1 / divisor(s)) : M(1);
+  const M scale = s.weight > 0 ? M(1 / divisor<T>(s)) : M(1);
   auto write_matrix = [&](Need what, auto value) {
     if (!(needs & what)) return;
     SymmetricMatrix<T> matrix = matrix_of<T>(task, what, p);

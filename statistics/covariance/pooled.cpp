@@ -162,7 +162,7 @@ void write_group(const SSTask& task, u64 estimates, i64 place, const Selection& 
   const i64 form = integer(task, task.group_storage),
             size = matrix_form(form) == SS_MATRIX_FULL ? all * all : packed_size(all);
   using M = typename State::MatrixValue;
-  _vSSPldCovSaveCov<T>(selection, s.cross_product, M(1 / divisor(s)),
+  _vSSPldCovSaveCov<T>(selection, s.cross_product, M(1 / divisor<T>(s)),
                        static_cast<T*>(task.group_covariances) + place * size, form);
 }
 
@@ -201,7 +201,7 @@ i32 pool(const SSTask& task, u64 estimates, const Observations<T>& x, i64 count,
         for (i64 i = 0; i < p; ++i) sums[i] += s.weight * s.mean()[i];
         for (i64 i = 0; products && i < p * p; ++i) products[i] += s.cross_product[i];
         sum_of_weights += s.weight;
-        sum_of_divisors += divisor(s);
+        sum_of_divisors += divisor<T>(s);
       });
 
   // mean = sum of W_g mean_g / sum of W_g, covariance = sum of C_g / sum of (W_g - W2_g / W_g)

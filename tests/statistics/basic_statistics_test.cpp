@@ -208,6 +208,27 @@ TYPED_TEST(BasicStatistics, OfAConstantAreExact) {
   });
 }
 
+// Whatever it weighs, and if the others have no weight. It was 0 where the square of the weight is rounded.
+TYPED_TEST(BasicStatistics, OfASingleObservationHaveNoVariance) {
+  using T = TypeParam;
+  for_all_ways([](i64 layout, bool, u64 method) {
+    for (i64 n : {1, 20, 600, 9000}) {
+      for (T weight : {T(0.1), T(0.3), T(0.7), T(1), T(5.3)}) {
+        Problem<T> q(2, n, layout, false);
+        q.weights.assign(n, T(0));
+        q.weights[n / 2] = weight;
+        q.task.weights = q.weights.data();
+        q.give_means();
+        ASSERT_EQ(q.run(all_estimates, method), SS_OK);
+        for (auto result : {&SSTask::central_moment_2, &SSTask::variation, &SSTask::covariance}) {
+          EXPECT_TRUE(std::isnan(*q.array(result))) << n << ' ' << weight;
+        }
+        EXPECT_EQ(*q.array(&SSTask::central_sum_2), 0);
+      }
+    }
+  });
+}
+
 // Where columns stand side by side, one reading that is a little off is seen wherever it lies, but not without weight.
 TYPED_TEST(BasicStatistics, TellConstantsFromNearlyConstant) {
   using T = TypeParam;
