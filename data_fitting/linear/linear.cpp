@@ -1,5 +1,6 @@
 // Linear splines: the value at each interval's left end, and the slope. Where a function jumps, two breakpoints are
-// equal, and the interval between them has slope 0.
+// equal, and the interval between them has slope 0. The last one has the value behind the jump, as it also serves the
+// sites beyond.
 #include "data_fitting/construction.h"
 #include "qor/zq_entries.h"
 
@@ -22,6 +23,7 @@ template <class T> class Linear {
         const V left = load_values(y, i, n), rise = load_values(y, i + 1, n) - left;
         store_lines(c + ZQ_ORDER_LINEAR * i, n, left, slope(rise, i, n));
       }
+      if (tile.end == task_.nx - 1 && ends_in_jump_) c[ZQ_ORDER_LINEAR * (tile.end - 1)] = y[tile.end];
     }
   }
 
@@ -38,6 +40,7 @@ template <class T> class Linear {
 
   const SplineTask<T>& task_;
   bool uniform_, large_;
+  bool ends_in_jump_ = !uniform_ && task_.x[task_.nx - 1] == task_.x[task_.nx - 2];
   T inverse_step_ = 0;
 };
 

@@ -48,6 +48,9 @@ TYPED_TEST(Linear, IsFlatWithinAJump) {
     const auto got = fit(p, linear, 2 * (nx - 1));
     for (i64 i = 0; i < nx - 1; ++i) EXPECT_EQ(got.c[0][2 * i + 1], i % 2) << i;
   }
+  // Beyond the last breakpoint, the value after the jump holds.
+  const Problem<T> pulse{{0, 0, 10, 10}, 4, {{0, 5, 5, 0}}, ZQ_BC_NONE};
+  EXPECT_EQ(fit(pulse, linear, 6).c[0], (std::vector<T>{0, 0, 5, 0, 0, 0}));
   const Problem<T> point{{3, 3}, 3, {{0, 1, 2}}, ZQ_BC_NONE, {}, {}, ZQ_X_UNIFORM};
   EXPECT_EQ(fit(point, linear, 4).c[0], (std::vector<T>{0, 0, 1, 0}));
 }
