@@ -18,8 +18,8 @@
 
 // A kernel computes n >= 0 results r from the arguments a and b. In the strided forms, element i of an array is at
 // i times its increment, which may be zero or negative and is less than 2^31/7 in magnitude. A result may take the
-// place of an argument of its type, with the same increment. But an element that serves all, by an increment of 0, must
-// lie outside the result: x[i] -= x[0] in place goes wrong after a few elements.
+// place of an argument of its type, with the same increment. But all other arguments must lie outside it: x[i] -= x[0]
+// in place, by an increment of 0, goes wrong after a few elements, and so does Sub(n - 1, x + 1, x, x + 1).
 template <class A, class R = A> using PuxUnaryKernel = void(int n, const A* a, R* r);
 template <class A, class R = A> using PuxUnaryKernelI = void(int n, const A* a, int inca, R* r, int incr);
 

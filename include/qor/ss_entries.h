@@ -128,13 +128,16 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //   CORRELATION           has the variances on its diagonal, not 1
 //   SKEWNESS, KURTOSIS    m_3 / m_2^1.5 and m_4 / m_2^2 - 3
 //   VARIATION             sqrt(m_2) / mean
+// SUM is found as W times the mean, so that of whole numbers can miss by a rounding error: {0, 0, 7} give
+// 6.999999999999999. Round it before you cut it off.
 //
 // The method is one of these, where r is |mean| / deviation:
 //   SS_METHOD_ONE_PASS    loses at most as many digits as r has: the one to take unless time matters
 //   SS_METHOD_FAST        finds central moments from raw ones. A variance loses twice the digits of r, a skewness three
 //                         times, a kurtosis four times, and the result may be negative. Floats can miss a variance by a
 //                         tenth from r = 1,000 on, and a kurtosis from 20; doubles a kurtosis from 3,000, which time
-//                         stamps exceed. Means and matrices lose no more than by SS_METHOD_ONE_PASS
+//                         stamps exceed. Means and matrices lose hardly more than by SS_METHOD_ONE_PASS, those of
+//                         floats up to r = 50,000
 //   SS_METHOD_TWO_PASS    takes the means from MEAN, where the caller or an earlier call has put them. SUM is W times
 //                         these
 //   SS_METHOD_SUMS        reads no observations: it finds moments from the sums of their names, covariance and
@@ -147,10 +150,15 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 // moments up to its order. Skewness, kurtosis and variation need MEAN and the central moments of their formulas. A
 // matrix needs its storage code. Each result needs an array of its own, also an unwanted one that others are built on.
 //
-// Weights are importances. For frequencies, divide CENTRAL_SUM_2 by W - 1, and repeat the values for a median.
+// Weights are importances. For frequencies, divide CENTRAL_SUM_2 by W - 1, and repeat the values for a median. None may
+// be negative: where they cancel on the way, as 1, -1 and 3 do, results are lost. If all are 0, means and covariances
+// are 0, and variances NaN.
 //
 // Floats need deviations from 1e-9 to 1e8 for a kurtosis, from 1e-12 to 1e11 for a skewness, and from 1e-21 to 1e17 for
-// a variation. Scale other data first.
+// a variation. Scale other data first. For a kurtosis, the sum of w (x - mean)^4 must fit into a float, too: no value
+// may lie farther than 4e9 from the mean, as a single claim in cents can, and weights should be near 1. From r =
+// 100,000 on, as with months written 202611, subtract a constant first, or take doubles: two unrelated columns of
+// 202611 and 202612 can correlate by 0.3 by SS_METHOD_FAST, and in groups.
 //
 // Data in portions: with ACCUMULATED_WEIGHTS, each call adds its observations to the results of the calls before it; if
 // these weights are {0, 0}, it begins anew. Here OBSERVATION_COUNT points to n, and read() puts the next values where
@@ -161,15 +169,16 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //   __kivdSSEditMoments(task, &mean, &square, nullptr, nullptr, &variance, nullptr, nullptr);
 //   while ((n = read()) > 0) _kivdSSBasic(task, SS_EST_CENTRAL_MOMENT_2, SS_METHOD_ONE_PASS, nullptr);
 //
-// After each call, `mean` and `variance` are those of all values so far. Three rules:
+// After each call, `mean` and `variance` are those of all values so far. Four rules:
 //  - Ask for the same estimates of the same variables by the same method with each portion.
-//  - Take doubles, or collect some 50 floats for a portion, for each call rounds the results to their type. 43,200 air
-//    pressures that rise from 1,013 to 1,018 have 0.92 of their variance if they come as single floats. Floats
+//  - Take doubles for more than a few thousand calls, for each rounds the results to their type. Air pressures that
+//    rise from 1,013 to 1,018 in 43,200 calls have 0.9 of their variance as floats, be it one a call or 50. Floats
 //    count single observations only up to 2^24. By SS_METHOD_FAST, take doubles from r = 100 on.
+//  - If the past is to count less, by a factor f, multiply ACCUMULATED_WEIGHTS by f and f^2 between the calls, and the
+//    task's sums and cross-products by f. The series then needs what one in a new task does, as told below.
 //  - By SS_METHOD_TWO_PASS, give the mean of all portions in each call. If you ask for matrices, but for no central
 //    moments or sums, the mean so far, with this portion, will do. But if you then change ACCUMULATED_WEIGHTS between
-//    calls, so that the past counts less, you get SS_ERR_ACCUMULATED_WEIGHTS: ask for the variance, too, and give the
-//    same mean in each call.
+//    calls, you get SS_ERR_ACCUMULATED_WEIGHTS: ask for the variance, too, and give the same mean in each call.
 //
 // One task may serve several series. Give each its own arrays for the results and ACCUMULATED_WEIGHTS; they may move
 // between calls. The task remembers what the arrays don't hold, but only of the series that it served last. So series
@@ -277,9 +286,10 @@ SSComputeEntry _kivsSSMAD, _kivdSSMAD;
 //     10,000 clean ones on some 19 % for one variable, 12 % for two and 7 % for twenty; of 100, anything from none to
 //     half. With 0.05 / n the search finds what the published method finds;
 //   the relative change in the number of the others below which the search ends (0.005).
-// Infinities and NaNs are outliers. Statuses: SS_ERR_OBSERVATION_COUNT for n < 5 p;
-// SS_ERR_STORAGE also without the code; SS_ERR_TOO_FEW_INLIERS; SS_ERR_COVARIANCE_RANK, SS_ERR_EIGEN_RANK,
-// SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
+// Infinities and NaNs are outliers. Where nearly half of the observations have one, give these the weight 0: else other
+// outliers can stay, or the call is refused. Statuses: SS_ERR_OBSERVATION_COUNT for n < 5 p; SS_ERR_STORAGE also
+// without the code; SS_ERR_TOO_FEW_INLIERS; SS_ERR_COVARIANCE_RANK, SS_ERR_EIGEN_RANK, SS_ERR_INVCOV_POTRF,
+// SS_ERR_INVCOV_POTRI.
 SSComputeEntry _kivsSSOutliersDetection, _kivdSSOutliersDetection;
 
 // ROBUST_MEAN and ROBUST_COVARIANCE of the data, by SS_METHOD_TBS. The matrix needs ROBUST_STORAGE. If
@@ -288,6 +298,8 @@ SSComputeEntry _kivsSSOutliersDetection, _kivdSSOutliersDetection;
 //     scattered outliers hardly move the mean, but a cluster can: 20 % five deviations away, or 40 % thirty away;
 //   the probability that a normal observation gets no weight (0.001);
 //   the change of the weights at which the iteration ends (0.001), and the most iterations (100).
+// Leave out observations with a NaN, and variables that are constant or that others determine. 10 % of NaNs make a
+// single variance 1.3 times as large, and a constant beside one other variable makes that one's a third too small.
 // Statuses: SS_ERR_OBSERVATION_COUNT for n <= 2 p; SS_ERR_TOO_FEW_INLIERS; SS_ERR_EIGEN_OGK, SS_ERR_COVARIANCE_RANK,
 // SS_ERR_EIGEN_RANK, SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
 SSComputeEntry _kivsSSRobustCovariance, _kivdSSRobustCovariance;

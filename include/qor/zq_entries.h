@@ -112,7 +112,9 @@ ConstructionEntry<double> qor_zq_kernel_dZQBesselCubicSpline1D;
 ConstructionEntry<float> qor_zq_kernel_sZQHymanCubicSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQHymanCubicSpline1D;
 
-// With Akima's slopes; nx >= 5. It also takes ZQ_BC_NONE.
+// With Akima's slopes; nx >= 5. It also takes ZQ_BC_NONE. Where straight stretches meet, the slope is the mean of
+// theirs if x and y lie within some 400 steps of 0, or 20,000 for doubles: else subtract the offset first. A periodic
+// spline depends on where the cycle is cut, unless you repeat two breakpoints of it at each end, and take ZQ_BC_NONE.
 ConstructionEntry<float> qor_zq_kernel_sZQAkimaCubicSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQAkimaCubicSpline1D;
 
