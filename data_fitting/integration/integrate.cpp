@@ -91,6 +91,7 @@ template <class T> i32 integrate(const IntegrArguments<T>& a) {
   if (with_spans) integrate_spans(b, spans.data());
 
   const Threads threads(a.services);
+  // Aligned, so that the threads' blocks of pairs share no cache lines.
   alignas(128) Buffer<T, few_functions * pairs_per_block> staging(threads.count() * b.staged());
   return staging.data() ? integrate_on(threads, b, staging.data()) : i32(ZQ_ERR_NO_MEMORY);
 }

@@ -1,6 +1,6 @@
 // Linear splines: the value at each interval's left end, and the slope. Where a function jumps, two breakpoints are
-// equal, and the interval between them has slope 0. The last one has the value behind the jump, as it also serves the
-// sites beyond.
+// equal, and the interval between them has slope 0. If the grid ends so, that interval has the value after the jump,
+// for it also serves the sites beyond.
 #include "data_fitting/construction.h"
 #include "qor/zq_entries.h"
 

@@ -156,8 +156,8 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //
 // Floats need deviations from 1e-9 to 1e8 for a kurtosis, from 1e-12 to 1e11 for a skewness, and from 1e-21 to 1e17 for
 // a variation. Scale other data first. For a kurtosis, the sum of w (x - mean)^4 must fit into a float, too: no value
-// may lie farther than 4e9 from the mean, as a single claim in cents can, and weights should be near 1. From r =
-// 100,000 on, as with months written 202611, subtract a constant first, or take doubles: two unrelated columns of
+// may lie farther than 4e9 from the mean, as a single claim in cents can, and weights should be near 1. If r is
+// 100,000 or more, as with months written 202611, subtract a constant first, or take doubles: two unrelated columns of
 // 202611 and 202612 can correlate by 0.3 by SS_METHOD_FAST, and in groups.
 //
 // Data in portions: with ACCUMULATED_WEIGHTS, each call adds its observations to the results of the calls before it; if

@@ -208,7 +208,7 @@ TYPED_TEST(BasicStatistics, OfAConstantAreExact) {
   });
 }
 
-// Whatever it weighs, and if the others have no weight. It was 0 where the square of the weight is rounded.
+// Whatever it weighs, though the square of its weight is rounded, and also beside others without weight.
 TYPED_TEST(BasicStatistics, OfASingleObservationHaveNoVariance) {
   using T = TypeParam;
   for_all_ways([](i64 layout, bool, u64 method) {

@@ -531,6 +531,13 @@ TYPED_TEST(Covariance, OfAConstantGroupIsZero) {
     EXPECT_NEAR(means[2], 1.55, 1e-5);
     EXPECT_NEAR(covariances[2], 1.45 * 1.45 * 4000 / 3999, 1e-5);
   }
+  // But a single observation has no variance, whatever it weighs.
+  const i64 one = 1;
+  const T weight = T(0.1);
+  task.observation_count = &one;
+  task.weights = &weight;
+  ASSERT_EQ(this->pooled(&task, SS_EST_GROUP_COVARIANCE, SS_METHOD_ONE_PASS, core_services()), SS_OK);
+  EXPECT_TRUE(std::isnan(covariances[0]));
 }
 
 // Readings whose sum has no digit left for their deviation in a float, and latitudes within some 20 metres.
