@@ -116,6 +116,7 @@ template <class T> class Bacon {
   Candidate<T>* list_;
   const Workspace workspace_;
   i64 size_ = 0;            // of the subset
+  T rounding_ = 0;          // by which equal distances from the medians can differ
   bool has_ridge_ = false;  // of the matrix that was inverted last
 
   T weight(i64 i) const { return x_.weights ? x_.weights[i] : T(1); }
@@ -143,6 +144,9 @@ template <class T> class Bacon {
     }
     if (const i32 status = find_medians(x_, centre_, services_)) return status;
     find_euclidean_distances(x_, centre_, distances_);
+    // 21.2 and 21.4 lie equally far from 21.3, but for the rounding errors of these three.
+    constexpr T share = 2 * std::numeric_limits<T>::epsilon();
+    for (i64 i = 0; i < x_.p; ++i) rounding_ = std::max(rounding_, share * std::abs(centre_[i]));
     return SS_OK;
   }
 
@@ -157,7 +161,7 @@ template <class T> class Bacon {
     });
   }
   void choose_up_to(T limit) {
-    choose(x_.weights, [=](Register<T> distance) { return distance <= limit; });
+    choose(x_.weights, [=, this](Register<T> distance) { return distance <= limit + rounding_; });
   }
 
   // Makes members of the nearest observations: of first_size_ just as many, of more also those that are as near as the

@@ -562,6 +562,22 @@ TYPED_TEST(Robust, MostHandSpansAreNoOutliers) {
   EXPECT_GT(std::count(weights.begin(), weights.end(), 1), 85);
 }
 
+// Steady temperatures and air pressures with one decimal.
+TYPED_TEST(Robust, OutliersInTenthsAreThoseInWholeNumbers) {
+  using T = TypeParam;
+  std::mt19937 engine(7);
+  std::normal_distribution<double> normal;
+  for (double middle : {212.7, 10131.7}) {
+    Data<T> tenths(1, 300, rows), whole(1, 300, rows);
+    for (i64 j = 0; j < whole.n; ++j) {
+      whole.x[j] = T(std::round(middle + 0.4 * normal(engine)));
+      tenths.x[j] = whole.x[j] / 10;
+    }
+    const T alpha = T(0.05 / 300);
+    EXPECT_EQ(bacon(tenths, SS_BACON_INIT_MEDIAN, alpha), bacon(whole, SS_BACON_INIT_MEDIAN, alpha)) << middle;
+  }
+}
+
 // If those are most of all, any other is an outlier. A variance out of range gives no answer at all.
 TYPED_TEST(Robust, OutliersAreNotHiddenByTiesOrOverflow) {
   using T = TypeParam;
@@ -569,6 +585,10 @@ TYPED_TEST(Robust, OutliersAreNotHiddenByTiesOrOverflow) {
   std::fill(ties.x.begin() + 10, ties.x.end(), T(5));
   const std::vector<T> weights = bacon(ties);
   EXPECT_EQ(std::count(weights.begin(), weights.begin() + 5, 0), 5);
+
+  Data<T> alike(1, 12, rows);  // the outliers too, but for less than a part in 500
+  alike.x.assign({540, 541, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+  EXPECT_EQ(std::ranges::count(bacon(alike), 0), 2);
 
   Data<T> huge(1, 1000, rows, 10);
   for (T& value : huge.x) value *= 4 * std::sqrt(std::numeric_limits<T>::max());
