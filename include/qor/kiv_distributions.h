@@ -88,7 +88,8 @@ int _kivdRngExponential(int method, StreamState* stream, int n, double* r, doubl
 int _kivsRngLaplace(int method, StreamState* stream, int n, float* r, float a, float beta);
 int _kivdRngLaplace(int method, StreamState* stream, int n, double* r, double a, double beta);
 
-// The law of minima: P(X > x) = exp(-exp((x - a) / beta)).
+// The law of minima: P(X > x) = exp(-exp((x - a) / beta)). One float in some 2^25 is a - 103 beta: take doubles, but
+// not from MRG32K3A.
 int _kivsRngGumbel(int method, StreamState* stream, int n, float* r, float a, float beta);
 int _kivdRngGumbel(int method, StreamState* stream, int n, double* r, double a, double beta);
 

@@ -56,8 +56,9 @@ std::uint32_t __kivGetStreamStateBrng(const StreamState* stream);
 // KIV_ERR_BAD_NSTREAMS for nstreams < 0, KIV_ERR_NO_LEAPFROG.
 int __kivLeapfrogStream(StreamState* stream, std::uint32_t k, int nstreams);
 
-// Skips nskip numbers of the generator. Statuses: KIV_ERR_NO_SKIPAHEAD, also for a skip beyond a quasi-random
-// sequence's end; KIV_ERR_NO_AES.
+// Skips nskip numbers of the generator or, after a leapfrog, of the stream's own. But where a quasi-random component is
+// selected, it counts those of all components: skip `dimen` for each point. Statuses: KIV_ERR_NO_SKIPAHEAD, also for a
+// skip beyond a quasi-random sequence's end; KIV_ERR_NO_AES.
 //
 // A continuous distribution takes so many of the generator's numbers for each of its own:
 //    1              Uniform, Exponential, Gumbel, Cauchy, Rayleigh, Weibull, and Gaussian by GaussianInverse

@@ -50,7 +50,8 @@ enum KivStatus : int {
 // MCG59, MCG31M1, MRG32K3A and WH begin near the seed itself. With the seed 1, MCG59's first Gaussian double is -8.3 by
 // GaussianInverse, and its second is 9.0 by GaussianBoxMuller2. Skip ten numbers first.
 enum BrngId : std::uint32_t {
-  BRNG_MCG31M1 = 0x100000,         // multiplicative, modulo 2^31 - 1. One word. Leapfrog, skip
+  BRNG_MCG31M1 = 0x100000,         // multiplicative, modulo 2^31 - 1. One word. Leapfrog, skip.
+                                   // It repeats after 2^31 - 2 numbers, a second's work
   BRNG_R250 = 0x200000,            // shift register. One word, or its 250 words
   BRNG_MRG32K3A = 0x300000,        // combined recursive. Three words for each of two components. Skip, long skip
   BRNG_MCG59 = 0x400000,           // multiplicative, modulo 2^59. The low and the high word. Leapfrog, skip, bits

@@ -103,7 +103,9 @@ template <class T, class Selector> using PuxUnpackEntry = void(std::int64_t n, c
 #pragma GCC visibility push(default)
 extern "C" {
 // The list: name, signature, kernels in single and in double precision; the statuses that some kernel of the function
-// reports (D domain error, S singularity, O overflow, U underflow), and what it computes.
+// reports (D domain error, S singularity, O overflow, U underflow), and what it computes. Overflows aren't reported by
+// complex elementary functions if an argument has a part that is 0, by complex arithmetic in EP, nor by sPow and sPowr
+// in HA up to 2^150.
 
 // Rounding and arithmetic
 PUX_REAL(Ceil,         Unary,      HA,       HA_EP)     // -     a rounded up

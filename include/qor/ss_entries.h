@@ -128,37 +128,33 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //   CORRELATION           has the variances on its diagonal, not 1
 //   SKEWNESS, KURTOSIS    m_3 / m_2^1.5 and m_4 / m_2^2 - 3
 //   VARIATION             sqrt(m_2) / mean
-// SUM is found as W times the mean, so that of whole numbers can miss by a rounding error: {0, 0, 7} give
-// 6.999999999999999. Round it before you cut it off.
 //
 // The method is one of these, where r is |mean| / deviation:
 //   SS_METHOD_ONE_PASS    loses at most as many digits as r has: the one to take unless time matters
 //   SS_METHOD_FAST        finds central moments from raw ones. A variance loses twice the digits of r, a skewness three
-//                         times, a kurtosis four times, and the result may be negative. Floats can miss a variance by a
-//                         tenth from r = 1,000 on, and a kurtosis from 20; doubles a kurtosis from 3,000, which time
-//                         stamps exceed. Means and matrices lose hardly more than by SS_METHOD_ONE_PASS, those of
-//                         floats up to r = 50,000
+//                         times, a kurtosis four times, and long series of doubles up to the digits of n, too. Floats
+//                         can miss a variance by a tenth from r = 100 on, and a kurtosis from 7; a million doubles a
+//                         kurtosis from 200. Means and matrices hardly suffer, those of floats up to r = 50,000
 //   SS_METHOD_TWO_PASS    takes the means from MEAN, where the caller or an earlier call has put them. SUM is W times
 //                         these
 //   SS_METHOD_SUMS        reads no observations: it finds moments from the sums of their names, covariance and
-//                         correlation from CROSS_PRODUCT, and W in ACCUMULATED_WEIGHTS; if the task has neither
-//                         these nor WEIGHTS, W is n. A variation is divided by MEAN as it stands, even if there is a
-//                         SUM: ask for MEAN too
+//                         correlation from CROSS_PRODUCT, and W and W2 in ACCUMULATED_WEIGHTS; if the task has neither
+//                         these nor WEIGHTS, W is n. Variations take MEAN as it stands: ask for it too if SUM is newer
 //
 // An estimate also needs, and writes, the arrays that it is built on. From observations: all that is central, and by
 // the two-pass method everything, needs MEAN; a central moment (by the fast method also a central sum) needs the raw
 // moments up to its order. Skewness, kurtosis and variation need MEAN and the central moments of their formulas. A
 // matrix needs its storage code. Each result needs an array of its own, also an unwanted one that others are built on.
 //
-// Weights are importances. For frequencies, divide CENTRAL_SUM_2 by W - 1, and repeat the values for a median. None may
-// be negative: where they cancel on the way, as 1, -1 and 3 do, results are lost. If all are 0, means and covariances
-// are 0, and variances NaN.
-//
-// Floats need deviations from 1e-9 to 1e8 for a kurtosis, from 1e-12 to 1e11 for a skewness, and from 1e-21 to 1e17 for
-// a variation. Scale other data first. For a kurtosis, the sum of w (x - mean)^4 must fit into a float, too: no value
-// may lie farther than 4e9 from the mean, as a single claim in cents can, and weights should be near 1. If r is
-// 100,000 or more, as with months written 202611, subtract a constant first, or take doubles: two unrelated columns of
-// 202611 and 202612 can correlate by 0.3 by SS_METHOD_FAST, and in groups.
+// Data that need care:
+//   counts as weights  weights are importances: find the central sums and CROSS_PRODUCT, then set ACCUMULATED_WEIGHTS
+//                      to {W, W}, and find the rest by SS_METHOD_SUMS. For a median, repeat the values
+//   negative weights   results are lost where they cancel on the way, as 1, -1 and 3 do
+//   only weights of 0  means and covariances are 0, and variances NaN
+//   whole numbers      round SUM: {0, 0, 7} have 6.999999999999999. Above a million, floats can miss by 1
+//   floats, r > 1e5    such as months written 202611: subtract a constant first, or take doubles
+//   floats, any r      scale deviations to 1e-9 .. 1e8 for a kurtosis, 1e-12 .. 1e11 for a skewness, 1e-21 .. 1e17 for
+//                      a variation. For a kurtosis, the sum of w (x - mean)^4 must fit, too: 5e9 cents are too many
 //
 // Data in portions: with ACCUMULATED_WEIGHTS, each call adds its observations to the results of the calls before it; if
 // these weights are {0, 0}, it begins anew. Here OBSERVATION_COUNT points to n, and read() puts the next values where
@@ -171,9 +167,8 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 //
 // After each call, `mean` and `variance` are those of all values so far. Four rules:
 //  - Ask for the same estimates of the same variables by the same method with each portion.
-//  - Take doubles for more than a few thousand calls, for each rounds the results to their type. Air pressures that
-//    rise from 1,013 to 1,018 in 43,200 calls have 0.9 of their variance as floats, be it one a call or 50. Floats
-//    count single observations only up to 2^24. By SS_METHOD_FAST, take doubles from r = 100 on.
+//  - Take doubles for many calls, for each rounds the results to their type: floats around 30,000 can miss a tenth of
+//    their variance after 100. By SS_METHOD_FAST, take doubles from r = 20 on.
 //  - If the past is to count less, by a factor f, multiply ACCUMULATED_WEIGHTS by f and f^2 between the calls, and the
 //    task's sums and cross-products by f. The series then needs what one in a new task does, as told below.
 //  - By SS_METHOD_TWO_PASS, give the mean of all portions in each call. If you ask for matrices, but for no central
@@ -199,8 +194,8 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 SSComputeEntry _kivsSSBasic, _kivdSSBasic;
 
 // SS_EST_MINIMUM and SS_EST_MAXIMUM of the data, with VARIABLE_SELECTION, by SS_METHOD_FAST or SS_METHOD_ONE_PASS. It
-// goes on from what MINIMUM and MAXIMUM hold: fill them first, with infinities or with an observation. NaNs among the
-// observations are passed over. With p < 1 or n < 1 it does nothing, and succeeds.
+// goes on from what MINIMUM and MAXIMUM hold: fill them first, with infinities or with an observation that isn't a NaN.
+// NaNs among the observations are passed over. With p < 1 or n < 1 it does nothing, and succeeds.
 SSComputeEntry _kivsSSMinmax, _kivdSSMinmax;
 
 // ---- Order statistics
@@ -254,9 +249,9 @@ SSComputeEntry _kivsSSPooledCovariance, _kivdSSPooledCovariance;
 
 // SS_EST_PARTIAL_COVARIANCE and SS_EST_PARTIAL_CORRELATION, by SS_METHOD_FAST: of the variables whose integer in
 // PARTIAL_INDICES is 1, with those held fixed whose integer is -1. Reads DIMENSION and COVARIANCE, or else CORRELATION.
-// Both correlations have the variances on their diagonal. Each matrix needs its storage code.
-// If the fixed variables determine another, as amounts do their total, its variance is a rounding error, and its
-// correlations mean nothing.
+// The results are matrices of the chosen variables alone. Both correlations have the variances on their diagonal. Each
+// matrix needs its storage code. If the fixed variables determine another, as amounts do their total, its variance is a
+// rounding error, and its correlations mean nothing.
 // Statuses: SS_ERR_PARTIAL_DIMENSION, also for p < 1; SS_ERR_PARTIAL_POTRF, also where variables held fixed determine
 // each other, unless rounding hides it; SS_ERR_PARTIAL_POTRI.
 SSComputeEntry _kivsSSPartialCovariance, _kivdSSPartialCovariance;
@@ -282,14 +277,17 @@ SSComputeEntry _kivsSSMAD, _kivdSSMAD;
 //   the start, one of SS_BACON_INIT_* (by default, and if the data hold an infinity or a NaN, the medians). From the
 //     mean, the units of the variables make no difference; distances from the medians are measured in the units of the
 //     data, so scale the variables first;
-//   alpha, the share of normal observations that one round takes for outliers (0.05). Later rounds take more: from
-//     10,000 clean ones on some 19 % for one variable, 12 % for two and 7 % for twenty; of 100, anything from none to
-//     half. With 0.05 / n the search finds what the published method finds;
+//   alpha, the share of normal observations that one round takes for outliers (0.05). Later rounds take more, up to a
+//     fifth of 10,000 clean ones and half of 100. With 0.05 / n the search finds what the published method finds;
 //   the relative change in the number of the others below which the search ends (0.005).
-// Infinities and NaNs are outliers. Where nearly half of the observations have one, give these the weight 0: else other
-// outliers can stay, or the call is refused. Statuses: SS_ERR_OBSERVATION_COUNT for n < 5 p; SS_ERR_STORAGE also
-// without the code; SS_ERR_TOO_FEW_INLIERS; SS_ERR_COVARIANCE_RANK, SS_ERR_EIGEN_RANK, SS_ERR_INVCOV_POTRF,
-// SS_ERR_INVCOV_POTRI.
+// Infinities and NaNs are outliers. Data that need care:
+//   few observations  5 p must remain beside the outliers: of {10, 11, 12, 13, 1e9}, none is found
+//   NaNs              give their observations the weight 0: else other outliers can stay, or the call is refused
+//   mostly one value  as amounts are 0: all others can count as outliers. Leave the variable out
+//   rounding errors   as in differences between meter readings: equal numbers count as different. Round them again
+//   alike floats      where eight or more variables agree to a thousandth of their deviation, take doubles
+// Statuses: SS_ERR_OBSERVATION_COUNT for n < 5 p; SS_ERR_STORAGE also without the code; SS_ERR_TOO_FEW_INLIERS;
+// SS_ERR_COVARIANCE_RANK, SS_ERR_EIGEN_RANK, SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
 SSComputeEntry _kivsSSOutliersDetection, _kivdSSOutliersDetection;
 
 // ROBUST_MEAN and ROBUST_COVARIANCE of the data, by SS_METHOD_TBS. The matrix needs ROBUST_STORAGE. If
@@ -298,8 +296,10 @@ SSComputeEntry _kivsSSOutliersDetection, _kivdSSOutliersDetection;
 //     scattered outliers hardly move the mean, but a cluster can: 20 % five deviations away, or 40 % thirty away;
 //   the probability that a normal observation gets no weight (0.001);
 //   the change of the weights at which the iteration ends (0.001), and the most iterations (100).
-// Leave out observations with a NaN, and variables that are constant or that others determine. 10 % of NaNs make a
-// single variance 1.3 times as large, and a constant beside one other variable makes that one's a third too small.
+// It reads neither WEIGHTS nor VARIABLE_SELECTION. So copy the data without
+//   NaNs              10 % make a single variance 1.3 times as large, and 40 % 4 times, as other outliers do
+//   constants         and what others determine. One makes the variance of a single other one a third too small
+//   mostly one value  as rain is 0, 40 % of the time: three can make all other variances 3 to 20 times too large
 // Statuses: SS_ERR_OBSERVATION_COUNT for n <= 2 p; SS_ERR_TOO_FEW_INLIERS; SS_ERR_EIGEN_OGK, SS_ERR_COVARIANCE_RANK,
 // SS_ERR_EIGEN_RANK, SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
 SSComputeEntry _kivsSSRobustCovariance, _kivdSSRobustCovariance;
@@ -317,9 +317,9 @@ SSComputeEntry _kivsSSMahDistance, _kivdSSMahDistance;
 //   the most iterations of EM (0 for 50), the iterations D of each imputation (0 for 30), EM's accuracy (0 for 0.001),
 //   the number m of imputations, and the number M of missing values, or the float nearest to it.
 // EM stops when no mean or covariance changes by as much as its accuracy, nor by more than a hundredth of the
-// deviations. The default suits data of about unit size. Floats need deviations from 1e-17 to 1e16.
-// Where much of a variable is missing, 50 iterations can leave its mean off by a tenth of its deviation or more: allow
-// 1,000.
+// deviations. Data that need care:
+//   much is missing  allow 1,000 iterations, with an accuracy of 1e-4 of the least deviation. Leave out constants
+//   floats           need deviations from 1e-17 to 1e16
 // A record is a mean and the upper triangle of a covariance by rows, p (p + 3) / 2 values. One result at least is
 // needed:
 //   SIMULATED_VALUES   M values for each imputation, by observation, then by variable; SIMULATED_VALUES_COUNT is M m

@@ -47,7 +47,8 @@ std::int32_t __kivdInvCov(std::int64_t p, double* matrix);
 
 // ---- Quicksort
 
-// Sort n values in ascending order, and return 0. Those of the second pair lie `stride` elements apart.
+// Sort n values in ascending order, and return 0. Those of the second pair lie `stride` elements apart. None may be a
+// NaN: {3, NaN, 1, 2, 0} stays unsorted.
 std::int32_t __kivsQSort(std::int64_t n, float* values);
 std::int32_t __kivdQSort(std::int64_t n, double* values);
 std::int32_t __kivsQSortStep(std::int64_t n, float* values, std::int64_t stride);

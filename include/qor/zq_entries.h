@@ -47,9 +47,10 @@ std::int32_t qor_zq_kernel_dEditPPSpline1D(SplineTask<double>* task, std::int64_
                                            const double* ic, double* coeff, std::int64_t coeff_hint);
 
 // Sets an array, from ZQ_ATTR_X to ZQ_ATTR_COEFF. Values and coefficients are laid out by the counts and hints that the
-// task has now, so set them again after a new nx or ny. Set x again, even to the same array, after new breakpoints were
-// written over the old ones and no construction follows: before searches, steps, look-ups, and coefficients of your
-// own. ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NY, _NO_MEMORY; for a null pointer _X, _Y, _IC, _BC or _COEFF.
+// task has now, so set them again after a new nx or ny, and coefficients after a new order or type, too: else several
+// functions get each other's values. Set x again, even to the same array, after new breakpoints were written over the
+// old ones and no construction follows: before searches, steps, look-ups, and coefficients of your own.
+// ZQ_ERR_NULL_TASK, _ATTRIBUTE, _NY, _NO_MEMORY; for a null pointer _X, _Y, _IC, _BC or _COEFF.
 std::int32_t qor_zq_kernel_sEditPtr(SplineTask<float>* task, std::int64_t attribute, float* pointer);
 std::int32_t qor_zq_kernel_dEditPtr(SplineTask<double>* task, std::int64_t attribute, double* pointer);
 
@@ -113,8 +114,11 @@ ConstructionEntry<float> qor_zq_kernel_sZQHymanCubicSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQHymanCubicSpline1D;
 
 // With Akima's slopes; nx >= 5. It also takes ZQ_BC_NONE. Where straight stretches meet, the slope is the mean of
-// theirs if x and y lie within some 400 steps of 0, or 20,000 for doubles: else subtract the offset first. A periodic
-// spline depends on where the cycle is cut, unless you repeat two breakpoints of it at each end, and take ZQ_BC_NONE.
+// theirs if x and y lie within some 400 steps of 0, or 20,000 for doubles: else subtract the offset first. Beside such
+// a corner the curve leaves the line by 7 % of the interval's width times the change of slope, and by up to twice that
+// if the line wobbles. So where a log has few readings at rest and many in an event, add a breakpoint just before the
+// event and one just after it. A periodic spline depends on where the cycle is cut, unless you repeat two breakpoints
+// of it at each end, and take ZQ_BC_NONE.
 ConstructionEntry<float> qor_zq_kernel_sZQAkimaCubicSpline1D;
 ConstructionEntry<double> qor_zq_kernel_dZQAkimaCubicSpline1D;
 
@@ -165,7 +169,8 @@ std::int32_t qor_zq_kernel_dZQInterpolate1D(const SplineTask<double>* task, std:
 
 // Integrates all functions from llim[i] to rlim[i], for nlim pairs of limits in either order. Each side has its own
 // hints, as sites have in the search. The integrals mustn't overlap the limits. Each is summed afresh: take a
-// cumulative one as integrals between neighbours, added up.
+// cumulative one as integrals between neighbours, added up as doubles, and list breakpoints that are floats: else a
+// million can be off by 1 %.
 //   r, r_hint            room for an integral for each function and pair; a ZQ_INTEGRALS_ code
 //   le_cb, re_cb, i_cb   the caller's own integrals of what lies left of, right of and within the breakpoints; each may
 //                        be null

@@ -84,7 +84,8 @@ inline constexpr std::int64_t ZQ_ORDER_LINEAR = 2;
 inline constexpr std::int64_t ZQ_ORDER_QUADRATIC = 3;
 inline constexpr std::int64_t ZQ_ORDER_CUBIC = 4;
 
-// Spline types. Which cubic is built depends on the construction that is called, not on the type.
+// Spline types. Which cubic is built depends on the construction that is called, not on the type. On a uniform grid,
+// steps can give a breakpoint its neighbour's value: list the breakpoints, as i / 10.0 and not i * 0.1.
 inline constexpr std::int64_t ZQ_TYPE_STANDARD = 0;    // of any order from 2 on
 inline constexpr std::int64_t ZQ_TYPE_SUBBOTIN = 1;    // a quadratic whose nx pieces meet at knots between breakpoints
 inline constexpr std::int64_t ZQ_TYPE_CUBIC = 2;       // standard but for the bc of periodic cubics; so are 4, 5 and 9
@@ -195,14 +196,16 @@ struct SplineTaskHandle {
 // the call that they serve, and is returned by it. They must return: no exception and no longjmp may leave them.
 
 // The caller's own search. For each of *n sites it writes a cell, and whether that is final or a guess for the library
-// to correct; or it writes only cells and returns ZQ_SEARCH_FINAL. `aux` is null, except in an integration: there it
-// points to a std::int32_t, which is 0 for the left limits and 1 for the right ones.
+// to correct; or it writes only cells and returns ZQ_SEARCH_FINAL. A guess also stands for the listed breakpoint that
+// ends its cell: slopes and jumps there are the left ones. `aux` is null, except in an integration: there it points to
+// a std::int32_t, which is 0 for the left limits and 1 for the right ones.
 template <class T>
 using ZqSearchCallback = std::int32_t(std::int64_t* n, const T* site, std::int64_t* cell, std::int32_t* final,
                                       void* params, void* aux);
 
-// The caller's own evaluation of all functions at *n sites, each in or nearest to its `interval`. With m derivative
-// orders asked for, the k-th one goes to r[(function * *n + site) * m + k].
+// The caller's own evaluation of all functions at *n sites, each in or nearest to its `interval`. With steps, look-ups
+// and Subbotin's quadratics that can be nx - 1: there is no x[interval + 1]. With m derivative orders asked for, the
+// k-th one goes to r[(function * *n + site) * m + k].
 template <class T>
 using ZqEvalCallback = std::int32_t(std::int64_t* n, std::int64_t* interval, const T* site, T* r, void* params,
                                     void* reserved);
