@@ -101,7 +101,7 @@ template <class T> class Limit {
 
 template <class T> class Bacon {
   const Observations<T> x_;
-  const Parameters<T> parameters_;
+  Parameters<T> parameters_;
   const SSServices* const services_;
   T* const weights_;  // the results: those of the subset's members, and 0 for the others
 
@@ -116,7 +116,6 @@ template <class T> class Bacon {
   Candidate<T>* list_;
   const Workspace workspace_;
   i64 size_ = 0;            // of the subset
-  T rounding_ = 0;          // by which equal distances from the medians can differ
   bool has_ridge_ = false;  // of the matrix that was inverted last
 
   T weight(i64 i) const { return x_.weights ? x_.weights[i] : T(1); }
@@ -142,11 +141,9 @@ template <class T> class Bacon {
       const bool is_finite = std::all_of(matrix_, matrix_ + x_.p * x_.p, [](T c) { return std::isfinite(c); });
       if (is_finite) return find_mahalanobis_distances();
     }
+    parameters_.starts_from_mean = false;
     if (const i32 status = find_medians(x_, centre_, services_)) return status;
     find_euclidean_distances(x_, centre_, distances_);
-    // 21.2 and 21.4 lie equally far from 21.3, but for the rounding errors of these three.
-    constexpr T share = 2 * std::numeric_limits<T>::epsilon();
-    for (i64 i = 0; i < x_.p; ++i) rounding_ = std::max(rounding_, share * std::abs(centre_[i]));
     return SS_OK;
   }
 
@@ -160,8 +157,22 @@ template <class T> class Bacon {
       size_ += std::popcount(bits(is_member) & ((1u << at.live) - 1));
     });
   }
+
+  // How much farther from the medians others can seem that are as near as observation j: 21.2 and 21.4 lie equally far
+  // from 21.3, but for the rounding errors of these three. Where it has the median itself, there are none.
+  T rounding_error(i64 j) const {
+    T error = 0;
+    for (i64 i = 0; i < x_.p; ++i) {
+      const T x = x_(i, j), median = centre_[i];
+      if (x != median) error = std::max(error, std::numeric_limits<T>::epsilon() * (std::abs(x) + std::abs(median)));
+    }
+    return error;
+  }
+
   void choose_up_to(T limit) {
-    choose(x_.weights, [=, this](Register<T> distance) { return distance <= limit + rounding_; });
+    const i64 last = std::find(distances_, distances_ + x_.n, limit) - distances_;
+    const T farthest = parameters_.starts_from_mean ? limit : limit + rounding_error(last);
+    choose(x_.weights, [=](Register<T> distance) { return distance <= farthest; });
   }
 
   // Makes members of the nearest observations: of first_size_ just as many, of more also those that are as near as the

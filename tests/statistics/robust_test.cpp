@@ -586,9 +586,12 @@ TYPED_TEST(Robust, OutliersAreNotHiddenByTiesOrOverflow) {
   const std::vector<T> weights = bacon(ties);
   EXPECT_EQ(std::count(weights.begin(), weights.begin() + 5, 0), 5);
 
-  Data<T> alike(1, 12, rows);  // the outliers too, but for less than a part in 500
-  alike.x.assign({540, 541, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
-  EXPECT_EQ(std::ranges::count(bacon(alike), 0), 2);
+  Data<T> alike(2, 24, rows);  // outliers that nearly agree, beside a date
+  for (i64 j = 0; j < 24; ++j) {
+    alike.x[j] = j < 3 ? T(540 + j) : T(0);
+    alike.x[24 + j] = 20261228;
+  }
+  EXPECT_EQ(std::ranges::count(bacon(alike), 0), 3);
 
   Data<T> huge(1, 1000, rows, 10);
   for (T& value : huge.x) value *= 4 * std::sqrt(std::numeric_limits<T>::max());
