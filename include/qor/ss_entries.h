@@ -132,11 +132,11 @@ std::int32_t __kivdSSEditMtxParametrz(SSTask* task, const double* correlation, S
 // The method is one of these, where r is |mean| / deviation:
 //   SS_METHOD_ONE_PASS    loses at most as many digits as r has: the one to take unless time matters
 //   SS_METHOD_FAST        finds central moments from raw ones. A variance loses twice the digits of r, a skewness three
-//                         times, a kurtosis four times, and long series of doubles up to the digits of n, too. Floats
-//                         can miss a variance by a tenth from r = 100 on, and a kurtosis from 7; a million doubles a
-//                         kurtosis from 200. Means and matrices hardly suffer, those of floats up to r = 50,000
-//   SS_METHOD_TWO_PASS    takes the means from MEAN, where the caller or an earlier call has put them. SUM is W times
-//                         these
+//                         times, a kurtosis four times, and long series of doubles up to the digits of n, too; the
+//                         result may be negative. Floats can miss a variance by a tenth from r = 100 on, and a kurtosis
+//                         from 7; a million doubles a kurtosis from 200. Means and matrices lose hardly more than by
+//                         SS_METHOD_ONE_PASS, those of floats up to r = 50,000
+//   SS_METHOD_TWO_PASS    takes the means from MEAN, where the caller or an earlier call has put them. SUM is W MEAN
 //   SS_METHOD_SUMS        reads no observations: it finds moments from the sums of their names, covariance and
 //                         correlation from CROSS_PRODUCT, and W and W2 in ACCUMULATED_WEIGHTS; if the task has neither
 //                         these nor WEIGHTS, W is n. Variations take MEAN as it stands: ask for it too if SUM is newer
@@ -298,7 +298,7 @@ SSComputeEntry _kivsSSOutliersDetection, _kivdSSOutliersDetection;
 //   the change of the weights at which the iteration ends (0.001), and the most iterations (100).
 // It reads neither WEIGHTS nor VARIABLE_SELECTION. So copy the data without
 //   NaNs              10 % make a single variance 1.3 times as large, and 40 % 4 times, as other outliers do
-//   constants         and what others determine. One makes the variance of a single other one a third too small
+//   constants         and what others determine. One makes the variance of a single other variable a third too small
 //   mostly one value  as rain is 0, 40 % of the time: three can make all other variances 3 to 20 times too large
 // Statuses: SS_ERR_OBSERVATION_COUNT for n <= 2 p; SS_ERR_TOO_FEW_INLIERS; SS_ERR_EIGEN_OGK, SS_ERR_COVARIANCE_RANK,
 // SS_ERR_EIGEN_RANK, SS_ERR_INVCOV_POTRF, SS_ERR_INVCOV_POTRI.
